@@ -1,0 +1,84 @@
+// Files and folders by UTF-8 path. "\" in a path counts as "/".
+//
+// Results are 0 or a published system number (system.h); functions that return a count or a
+// position give -1 instead and leave the number in LastError(). Descriptors are closed on exec,
+// and interrupted calls and short writes never reach the caller.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <string_view>
+
+namespace platform {
+
+enum class FileMode {
+    Read,       // an existing file
+    Update,     // an existing file, for reading and writing
+    Replace,    // a new or emptied file that no one else writes to
+    CreateNew,  // the same, but the name must be free (kFileExists)
+    Append,     // a new or existing file, positioned at its end
+};
+
+// Writers exclude each other as FileMode says: the later one gets kSharingViolation, and the file
+// keeps its content. Readers always get in. Folders cannot be opened (kAccessDenied).
+// `readOnlyAttribute` marks the file read-only for later openings (Replace and CreateNew).
+[[nodiscard]] std::uint32_t OpenPath(std::string_view path, FileMode mode, bool readOnlyAttribute,
+                                     int* fd);
+void CloseFile(int fd);
+
+// One read: what is there, up to `size` bytes. 0 is the end of the file.
+std::int64_t ReadBytes(int fd, void* out, std::size_t size);
+// Reads until `size` bytes are there; fewer only at the end of the file.
+std::int64_t ReadFully(int fd, void* out, std::size_t size);
+// Writes all of it, or fails.
+std::int64_t WriteBytes(int fd, const void* data, std::size_t size);
+
+// `origin`: 0 start, 1 current position, 2 end. Returns the new position.
+std::int64_t SeekTo(int fd, std::int64_t offset, int origin);
+std::int64_t FileSize(int fd);
+// Cuts the file, or fills it with zeros, to `size` bytes.
+[[nodiscard]] std::uint32_t ResizeFile(int fd, std::int64_t size);
+
+struct FileInfo {
+    bool directory = false;
+    bool device = false;
+    bool readOnly = false;  // no one has the right to write
+    std::int64_t size = 0;
+    std::int64_t modified = 0;  // milliseconds since 1970 UTC, as all times here
+    std::int64_t accessed = 0;
+    std::int64_t created = 0;  // the time of the last change where the volume keeps no other
+};
+[[nodiscard]] std::uint32_t QueryFile(std::string_view path, FileInfo* info);
+
+// Sets the times that are above 0. A creation time is accepted, but the system cannot set it.
+[[nodiscard]] std::uint32_t SetFileTimes(std::string_view path, std::int64_t modified,
+                                         std::int64_t accessed, std::int64_t created);
+[[nodiscard]] std::uint32_t SetReadOnly(std::string_view path, bool readOnly);
+
+[[nodiscard]] std::uint32_t RemoveFile(std::string_view path);
+[[nodiscard]] std::uint32_t RemoveFolder(std::string_view path);  // an empty one
+[[nodiscard]] std::uint32_t MakeFolder(std::string_view path);    // kAlreadyExists when taken
+
+// Never replaces: kAlreadyExists when the new name is taken. Files also move to other volumes,
+// and appear there only when they are complete.
+[[nodiscard]] std::uint32_t MovePath(std::string_view from, std::string_view to);
+
+// Calls `each` with every name but "." and ".." in the system's order, until it returns false.
+[[nodiscard]] std::uint32_t ListNames(std::string_view directory,
+                                      const std::function<bool(std::string_view)>& each);
+
+// The absolute path without ".", ".." and doubled separators, with "/" between the names and none
+// at the end. The path need not exist.
+[[nodiscard]] std::uint32_t FullPath(std::string_view path, std::string* out);
+
+// The system's folder for temporary files; kPathNotFound when it has none.
+[[nodiscard]] std::uint32_t TempFolder(std::string* path);
+
+// Creates an empty file with a new name that starts with `prefix`, readable by its owner only.
+// An empty `directory` means TempFolder().
+[[nodiscard]] std::uint32_t MakeTempFile(std::string_view directory, std::string_view prefix,
+                                         std::string* path);
+
+}  // namespace platform

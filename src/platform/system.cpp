@@ -1,0 +1,115 @@
+#include "platform/system.h"
+
+#include <cerrno>
+#include <cstdlib>
+#include <ctime>
+
+#include <dlfcn.h>
+#include <sys/random.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+namespace platform {
+
+namespace {
+
+thread_local constinit std::uint32_t lastError = 0;
+
+constexpr struct {
+    int error;
+    std::uint32_t code;
+} kErrorCodes[] = {
+    {0, 0},
+    {ENOENT, kFileNotFound},
+    {ENOTDIR, kPathNotFound},
+    {EMFILE, kTooManyOpenFiles},
+    {ENFILE, kTooManyOpenFiles},
+    {EACCES, kAccessDenied},
+    {EPERM, kAccessDenied},
+    {EISDIR, kAccessDenied},
+    {ENOMEM, kNotEnoughMemory},
+    {EXDEV, kNotSameVolume},
+    {EROFS, kWriteProtected},
+    {EWOULDBLOCK, kSharingViolation},
+    {ETXTBSY, kSharingViolation},
+    {EINVAL, kInvalidParameter},
+    {ENOSPC, kDiskFull},
+    {EDQUOT, kDiskFull},
+    {E2BIG, kBufferTooSmall},  // iconv's answer to a full buffer
+    {ENAMETOOLONG, kInvalidName},
+    {ENOTEMPTY, kFolderNotEmpty},
+    {EEXIST, kAlreadyExists},
+    {EILSEQ, kNoTranslation},
+};
+
+}  // namespace
+
+std::uint32_t LastError() {
+    return lastError;
+}
+
+void SetError(std::uint32_t code) {
+    lastError = code;
+}
+
+std::uint32_t FromErrno(int error) {
+    for (const auto& row : kErrorCodes) {
+        if (row.error == error) {
+            return row.code;
+        }
+    }
+    return kGeneralFailure;
+}
+
+void FillRandom(void* out, std::size_t size) {
+    auto* at = static_cast<unsigned char*>(out);
+    while (size > 0) {
+        const ssize_t count = getrandom(at, size, 0);
+        if (count < 0 && errno != EINTR) {
+            std::abort();
+        }
+        if (count > 0) {
+            at += count;
+            size -= static_cast<std::size_t>(count);
+        }
+    }
+}
+
+std::uint64_t Ticks() {
+    timespec now{};
+    clock_gettime(CLOCK_MONOTONIC, &now);
+    return static_cast<std::uint64_t>(now.tv_sec) * 1000 +
+           static_cast<std::uint64_t>(now.tv_nsec) / 1'000'000;
+}
+
+std::uint32_t ProcessId() {
+    return static_cast<std::uint32_t>(getpid());
+}
+
+std::uint32_t ThreadId() {
+    return static_cast<std::uint32_t>(syscall(SYS_gettid));
+}
+
+void* OpenLibrary(const char* name) {
+    void* library = dlopen(name, RTLD_NOW | RTLD_LOCAL);
+    if (library == nullptr) {
+        SetError(kModuleNotFound);
+    }
+    return library;
+}
+
+void* FindSymbol(void* library, const char* name) {
+    void* symbol = dlsym(library, name);
+    if (symbol == nullptr) {
+        SetError(kSymbolNotFound);
+    }
+    return symbol;
+}
+
+void CloseLibrary(void* library) {
+    if (library != nullptr) {
+        dlclose(library);
+    }
+}
+
+}  // namespace platform
