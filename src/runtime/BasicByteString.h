@@ -156,7 +156,7 @@ private:
     char* data_ = inline_;
     int length_ = 0;
     int capacity_ = kInlineLimit;
-    char inline_[kInlineLimit + 1];
+    alignas(8) char inline_[kInlineLimit + 1];  // UTF-16 text lives here too
 };
 
 extern template class BasicByteString<31>;

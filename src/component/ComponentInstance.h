@@ -1,0 +1,80 @@
+// One instance of a component as the host holds it: the generic frame around an engine.
+//
+// It decodes property and method ids, converts texts for UTF-16 hosts, keeps what the host still
+// points to, delivers the engine's events to the callback, and turns results into the last error.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <optional>
+#include <span>
+
+#include "component/ComponentType.h"
+#include "component/EventString.h"
+#include "component/HostStreams.h"
+#include "quorveledi.h"
+#include "runtime/EventSink.h"
+#include "runtime/ObjectBase.h"
+
+class ComponentInstance final : public EventSink {
+public:
+    ComponentInstance(const ComponentType& type, QuorvelEDI_Callback callback,
+                      void* callbackParameter, int flags);
+    ~ComponentInstance();
+
+    void* Get(int propertyId, int index, int* length, std::int64_t* value);
+    int Set(int propertyId, int index, const void* value, int length);
+    int Do(int methodId, int argumentCount, void* arguments[], int lengths[]);
+    int CheckIndex(int propertyId, int index);
+    ObjectBase& Engine() { return *engine_; }
+
+    int OnEvent(const EventType& type, std::span<EventArgument> arguments) override;
+
+    // Calls are counted, because a handler may destroy the instance that is calling it: the
+    // instance then falls silent, and the outermost call deletes it on its return.
+    static void Enter(ComponentInstance* instance) { ++instance->depth_; }
+    static void Leave(ComponentInstance* instance);
+    static void Destroy(ComponentInstance* instance);
+
+private:
+    enum class TextForm { Plain, Wide, BytesAsWide };
+    struct EventFrame;
+    struct AttachedStreams {
+        std::optional<CallbackStream> callback;
+        std::optional<HostObjectStream> object;
+    };
+
+    static TextForm DecodeId(int& id);
+    const PropertyRow* FindProperty(int id) const;
+    bool IndexIsValid(const PropertyRow& row, int index);
+    void* GetText(const PropertyRow& row, TextForm form, const Value& value);
+    void* GetBytes(const PropertyRow& row, TextForm form, const Value& value, int* length);
+    int LoadPropertyValue(const PropertyRow& row, TextForm form, const void* slot, int length,
+                          ByteString& converted, Value& value);
+    int NarrowText(const void* wide, bool asBytes, ByteString& out, Value& value) const;
+
+    int CallMethod(const MethodRow& row, bool wide, int argumentCount, void* arguments[],
+                   int lengths[]);
+    int StoreMethodResult(const MethodRow& row, int position, bool wide, const Value& value,
+                          void* arguments[], int lengths[]);
+    int ConvertForHost(int argumentCount, void* arguments[], int lengths[]) const;
+    HostStream* AttachStream(int methodId, void* slot);
+
+    void DetachCallbackStreams();
+
+    int FinishCall(int code);
+    int EventIndex(const EventType& type) const;
+    int ReportHandlerError(const EventType& type, int code);
+
+    const ComponentType& type_;
+    QuorvelEDI_Callback callback_;
+    void* callbackParameter_;
+    bool wideEvents_;
+    bool destroyed_ = false;
+    int depth_ = 0;
+    std::map<int, ByteString> wideProperties_;  // what the host reads, by property
+    std::map<int, EventString> methodTexts_;    // and by method and argument
+    std::map<int, AttachedStreams> streams_;    // by the method that attaches them
+    std::unique_ptr<ObjectBase> engine_;        // last: it may write to a stream as it goes
+};

@@ -1,0 +1,329 @@
+// A component as data: what it is called, how its engine is made, and the tables of its
+// properties, methods and events. One generic frame (ComponentInstance) serves them all.
+//
+// Rows are made from the engine's member functions and fields, whose types say what travels:
+//
+//     constexpr IndexRange kElements = Range<&EdiReader::GetElementCount>("Invalid ElementIndex");
+//     constexpr PropertyRow kProperties[] = {
+//         Property<&EdiReader::GetBuildDom, &EdiReader::SetBuildDom>(1, "BuildDOM"),
+//         Property<&EdiReader::GetStandardVersion>(2, "StandardVersion"),          // read only
+//         IndexedProperty<&EdiReader::GetElementValue>(23, "ElementValue", kElements),
+//     };
+//     constexpr MethodRow kMethods[] = {
+//         Method<&EdiReader::HasXPath>(8, "HasXPath", {"path", "exists"}),  // int (const char*,
+//         bool&)
+//     };
+//
+//   getter  -> const char* or ByteString: text; int, bool, enum: integer; int64_t: 64-bit;
+//              int (std::string_view&): bytes, or an error code. Indexed ones take an int first.
+//   setter  <- const char*, int, bool, int64_t or std::string_view (bytes); returns int or void.
+//   method  <- the same, and HostStream* for streams; references (const char*&, int&, bool&,
+//              int64_t&, std::string_view&) are results. Arguments and results share one order.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <string_view>
+#include <tuple>
+#include <type_traits>
+#include <utility>
+
+#include "runtime/EventSink.h"
+#include "runtime/HostStream.h"
+#include "runtime/ObjectBase.h"
+
+enum class ValueKind : std::uint8_t { None, Text, Bytes, Integer, Boolean, Int64, Stream };
+
+// One value between the host's slots and an engine: texts and bytes by pointer and length.
+struct Value {
+    const char* text = nullptr;
+    std::int64_t length = 0;
+    std::int64_t number = 0;
+    HostStream* stream = nullptr;
+};
+
+// The valid indexes of the properties that share an array.
+struct IndexRange {
+    int (*count)(ObjectBase& engine);
+    const char* message;  // the last error text after an index outside it
+};
+
+struct PropertyRow {
+    int id;
+    const char* name;
+    ValueKind kind;
+    const IndexRange* range;  // null: not indexed
+    int (*get)(ObjectBase& engine, int index, Value& value);
+    int (*set)(ObjectBase& engine, int index, const Value& value);  // null: read only
+    const char* summary;                                            // for the reference pages
+};
+
+inline constexpr int kMaxArguments = 8;
+
+struct MethodArgument {
+    ValueKind kind = ValueKind::None;
+    bool isResult = false;
+};
+
+struct MethodRow {
+    int id;
+    const char* name;
+    int argumentCount;  // results included
+    MethodArgument arguments[kMaxArguments];
+    const char* argumentNames[kMaxArguments];
+    int (*call)(ObjectBase& engine, Value* values);  // null: declared, but not implemented
+    const char* summary;
+};
+
+struct ComponentType {
+    const char* name;
+    std::unique_ptr<ObjectBase> (*create)();
+    std::span<const PropertyRow> properties;
+    std::span<const MethodRow> methods;
+    std::span<const EventType* const> events;  // in alphabetical order: index 1 is the first
+    // Work at load and unload of the library; null for none.
+    void (*load)() = nullptr;
+    void (*unload)() = nullptr;
+};
+
+namespace frame {
+
+template <class T>
+struct MemberTraits;
+template <class C, class R, class... A>
+struct MemberTraits<R (C::*)(A...)> {
+    using Class = C;
+    using Result = R;
+    using Arguments = std::tuple<A...>;
+};
+template <class C, class R, class... A>
+struct MemberTraits<R (C::*)(A...) const> : MemberTraits<R (C::*)(A...)> {};
+template <class C, class R>
+requires(!std::is_function_v<R>) struct MemberTraits<R C::*> {
+    using Class = C;
+    using Result = R;
+    using Arguments = std::tuple<>;
+};
+
+template <class T>
+constexpr ValueKind KindOf() {
+    using Plain = std::remove_cvref_t<T>;
+    if constexpr (std::is_same_v<Plain, const char*> || std::is_same_v<Plain, ByteString>) {
+        return ValueKind::Text;
+    } else if constexpr (std::is_same_v<Plain, std::string_view>) {
+        return ValueKind::Bytes;
+    } else if constexpr (std::is_same_v<Plain, bool>) {
+        return ValueKind::Boolean;
+    } else if constexpr (std::is_same_v<Plain, std::int64_t>) {
+        return ValueKind::Int64;
+    } else if constexpr (std::is_same_v<Plain, HostStream*>) {
+        return ValueKind::Stream;
+    } else {
+        static_assert(std::is_integral_v<Plain> || std::is_enum_v<Plain>);
+        return ValueKind::Integer;
+    }
+}
+
+template <class T>
+void Store(const T& from, Value& value) {
+    if constexpr (std::is_same_v<T, ByteString>) {
+        value.text = from.Data();
+        value.length = from.Length();
+    } else if constexpr (std::is_same_v<T, const char*>) {
+        value.text = from == nullptr ? kEmptyText : from;
+        value.length = static_cast<std::int64_t>(std::string_view(value.text).size());
+    } else if constexpr (std::is_same_v<T, std::string_view>) {
+        value.text = from.data() == nullptr ? kEmptyText : from.data();
+        value.length = static_cast<std::int64_t>(from.size());
+    } else {
+        value.number = static_cast<std::int64_t>(from);
+    }
+}
+
+template <class T>
+T Load(const Value& value) {
+    if constexpr (std::is_same_v<T, const char*>) {
+        return value.text;
+    } else if constexpr (std::is_same_v<T, std::string_view>) {
+        return {value.text, static_cast<std::size_t>(value.length)};
+    } else if constexpr (std::is_same_v<T, HostStream*>) {
+        return value.stream;
+    } else if constexpr (std::is_same_v<T, bool>) {
+        return value.number != 0;
+    } else {
+        return static_cast<T>(value.number);
+    }
+}
+
+// Getters of byte properties answer a code and fill a view: their kind is that of the view.
+template <auto kGetter>
+constexpr ValueKind GetterKind() {
+    using Traits = MemberTraits<decltype(kGetter)>;
+    constexpr std::size_t count = std::tuple_size_v<typename Traits::Arguments>;
+    if constexpr (count > 0) {
+        using Last = std::tuple_element_t<count - 1, typename Traits::Arguments>;
+        if constexpr (std::is_same_v<Last, std::string_view&>) {
+            return ValueKind::Bytes;
+        }
+    }
+    return KindOf<typename Traits::Result>();
+}
+
+template <auto kGetter, bool kIndexed>
+int CallGetter(ObjectBase& engine, [[maybe_unused]] int index, Value& value) {
+    using Traits = MemberTraits<decltype(kGetter)>;
+    auto& self = static_cast<typename Traits::Class&>(engine);
+    if constexpr (std::is_member_object_pointer_v<decltype(kGetter)>) {
+        Store(self.*kGetter, value);
+        return 0;
+    } else if constexpr (GetterKind<kGetter>() == ValueKind::Bytes) {
+        std::string_view bytes;
+        int code = 0;
+        if constexpr (kIndexed) {
+            code = (self.*kGetter)(index, bytes);
+        } else {
+            code = (self.*kGetter)(bytes);
+        }
+        Store(bytes, value);
+        return code;
+    } else {
+        if constexpr (kIndexed) {
+            Store<std::remove_cvref_t<typename Traits::Result>>((self.*kGetter)(index), value);
+        } else {
+            Store<std::remove_cvref_t<typename Traits::Result>>((self.*kGetter)(), value);
+        }
+        return 0;
+    }
+}
+
+template <auto kSetter, bool kIndexed>
+int CallSetter(ObjectBase& engine, [[maybe_unused]] int index, const Value& value) {
+    using Traits = MemberTraits<decltype(kSetter)>;
+    auto& self = static_cast<typename Traits::Class&>(engine);
+    if constexpr (std::is_member_object_pointer_v<decltype(kSetter)>) {
+        using Field = typename Traits::Result;
+        if constexpr (std::is_same_v<Field, ByteString>) {
+            return (self.*kSetter).AssignStr(value.text);
+        } else {
+            self.*kSetter = Load<Field>(value);
+            return 0;
+        }
+    } else {
+        constexpr std::size_t position = kIndexed ? 1 : 0;
+        using Argument =
+            std::remove_cvref_t<std::tuple_element_t<position, typename Traits::Arguments>>;
+        const auto call = [&] {
+            if constexpr (kIndexed) {
+                return (self.*kSetter)(index, Load<Argument>(value));
+            } else {
+                return (self.*kSetter)(Load<Argument>(value));
+            }
+        };
+        if constexpr (std::is_void_v<typename Traits::Result>) {
+            call();
+            return 0;
+        } else {
+            return call();
+        }
+    }
+}
+
+template <auto kGetter, auto kSetter, bool kIndexed>
+constexpr PropertyRow MakeProperty(int id, const char* name, const IndexRange* range,
+                                   const char* summary) {
+    PropertyRow row{id,      name,   GetterKind<kGetter>(), range, &CallGetter<kGetter, kIndexed>,
+                    nullptr, summary};
+    if constexpr (!std::is_same_v<decltype(kSetter), std::nullptr_t>) {
+        row.set = &CallSetter<kSetter, kIndexed>;
+    }
+    return row;
+}
+
+// Holds a result until the method has returned.
+template <class T>
+struct Slot {
+    static constexpr bool kIsResult =
+        std::is_lvalue_reference_v<T> && !std::is_const_v<std::remove_reference_t<T>>;
+    std::remove_cvref_t<T> held;
+
+    explicit Slot(const Value& value) : held(Load<std::remove_cvref_t<T>>(value)) {}
+    void Finish(Value& value) const {
+        if constexpr (kIsResult) {
+            Store(held, value);
+        }
+    }
+};
+
+template <auto kMethod, class... A, std::size_t... I>
+int CallWith(ObjectBase& engine, Value* values, std::tuple<A...>*, std::index_sequence<I...>) {
+    using Traits = MemberTraits<decltype(kMethod)>;
+    auto& self = static_cast<typename Traits::Class&>(engine);
+    std::tuple<Slot<A>...> slots{Slot<A>(values[I])...};
+    int code = 0;
+    if constexpr (std::is_void_v<typename Traits::Result>) {
+        (self.*kMethod)(std::get<I>(slots).held...);
+    } else {
+        code = (self.*kMethod)(std::get<I>(slots).held...);
+    }
+    (std::get<I>(slots).Finish(values[I]), ...);
+    return code;
+}
+
+template <auto kMethod>
+int CallMethod(ObjectBase& engine, [[maybe_unused]] Value* values) {
+    using Arguments = typename MemberTraits<decltype(kMethod)>::Arguments;
+    return CallWith<kMethod>(engine, values, static_cast<Arguments*>(nullptr),
+                             std::make_index_sequence<std::tuple_size_v<Arguments>>());
+}
+
+template <class... A>
+constexpr void DescribeArguments(MethodRow& row, std::tuple<A...>*) {
+    static_assert(sizeof...(A) <= kMaxArguments);
+    ((row.arguments[row.argumentCount++] = MethodArgument{KindOf<A>(), Slot<A>::kIsResult}), ...);
+}
+
+}  // namespace frame
+
+template <auto kCount>
+constexpr IndexRange Range(const char* message) {
+    using Class = typename frame::MemberTraits<decltype(kCount)>::Class;
+    return {[](ObjectBase& engine) { return (static_cast<Class&>(engine).*kCount)(); }, message};
+}
+
+template <auto kGetter, auto kSetter = nullptr>
+constexpr PropertyRow Property(int id, const char* name, const char* summary = "") {
+    return frame::MakeProperty<kGetter, kSetter, false>(id, name, nullptr, summary);
+}
+
+template <auto kGetter, auto kSetter = nullptr>
+constexpr PropertyRow IndexedProperty(int id, const char* name, const IndexRange& range,
+                                      const char* summary = "") {
+    return frame::MakeProperty<kGetter, kSetter, true>(id, name, &range, summary);
+}
+
+struct ArgumentNames {
+    const char* names[kMaxArguments] = {};
+};
+
+template <auto kMethod>
+constexpr MethodRow Method(int id, const char* name, ArgumentNames arguments = {},
+                           const char* summary = "") {
+    MethodRow row{id, name, 0, {}, {}, &frame::CallMethod<kMethod>, summary};
+    frame::DescribeArguments(
+        row, static_cast<typename frame::MemberTraits<decltype(kMethod)>::Arguments*>(nullptr));
+    for (int i = 0; i < kMaxArguments; ++i) {
+        row.argumentNames[i] = arguments.names[i];
+    }
+    return row;
+}
+
+// A method that the component declares and answers with 702.
+constexpr MethodRow MissingMethod(int id, const char* name) {
+    return {id, name, 0, {}, {}, nullptr, ""};
+}
+
+template <class Engine>
+std::unique_ptr<ObjectBase> CreateEngine() {
+    return std::make_unique<Engine>();
+}

@@ -1,0 +1,126 @@
+#include "component/EventString.h"
+
+#include <string>
+
+#include "platform/system.h"
+#include "platform/text.h"
+
+void EventString::Clear() {
+    error_ = 0;
+    ansi_ = nullptr;
+    wide_ = nullptr;
+    ownedAnsi_.Clear();
+    ownedWide_.Clear();
+}
+
+std::uint32_t EventString::Fail(std::uint32_t error) {
+    Clear();
+    error_ = error == 0 ? platform::kGeneralFailure : error;
+    return error_;
+}
+
+void EventString::CopyAnsi(const char* text) {
+    // The text may be the record's own: copy first, clear after.
+    ByteString copy;
+    const bool copied = copy.AssignStr(text) == 0;
+    Clear();
+    if (!copied) {
+        Fail(platform::kNotEnoughMemory);
+    } else if (text != nullptr) {
+        ownedAnsi_ = std::move(copy);
+        ansi_ = ownedAnsi_.Data();
+    }
+}
+
+void EventString::CopyWide(const char16_t* text) {
+    ByteString copy;
+    const std::size_t units = text == nullptr ? 0 : std::char_traits<char16_t>::length(text) + 1;
+    const bool copied = copy.Assign(text, static_cast<std::int64_t>(units * 2)) == 0;
+    Clear();
+    if (!copied) {
+        Fail(platform::kNotEnoughMemory);
+    } else if (text != nullptr) {
+        ownedWide_ = std::move(copy);
+        wide_ = reinterpret_cast<const char16_t*>(ownedWide_.Data());
+    }
+}
+
+void EventString::AttachAnsi(const char* text) {
+    Clear();
+    ansi_ = text;
+}
+
+void EventString::AttachWide(const char16_t* text) {
+    Clear();
+    wide_ = text;
+}
+
+const char* EventString::GetAnsi() {
+    if (error_ != 0 || ansi_ != nullptr || wide_ == nullptr) {
+        return error_ != 0 ? nullptr : ansi_;
+    }
+    const std::u16string_view text(wide_);
+    if (text.empty()) {
+        return kEmptyText;
+    }
+    const std::size_t needed = platform::FromUtf16(codePage_, text, nullptr, 0);
+    if (needed == 0) {
+        Fail(platform::LastError());
+        return nullptr;
+    }
+    if (ownedAnsi_.SetLength(static_cast<std::int64_t>(needed)) != 0) {
+        Fail(platform::kNotEnoughMemory);
+        return nullptr;
+    }
+    if (platform::FromUtf16(codePage_, text, ownedAnsi_.Data(), needed) == 0) {
+        Fail(platform::LastError());
+        return nullptr;
+    }
+    ansi_ = ownedAnsi_.Data();
+    return ansi_;
+}
+
+const char16_t* EventString::GetWide() {
+    if (error_ != 0 || wide_ != nullptr || ansi_ == nullptr) {
+        return error_ != 0 ? nullptr : wide_;
+    }
+    if (*ansi_ == 0) {
+        return kEmptyWideText;
+    }
+    platform::SetError(0);
+    const char16_t* converted = ConvertToWide(ansi_, codePage_, ownedWide_);
+    if (converted == nullptr || *converted == 0) {
+        Fail(converted == nullptr ? platform::kNotEnoughMemory : platform::LastError());
+        return nullptr;
+    }
+    wide_ = converted;
+    return wide_;
+}
+
+EventString* EventStringArray::GetOrCreate(int index, std::uint32_t codePage) {
+    if (index < 0) {
+        return nullptr;
+    }
+    const auto slot = static_cast<std::size_t>(index);
+    if (slot >= records_.size()) {
+        records_.resize(slot + 1);
+    }
+    if (records_[slot] == nullptr) {
+        records_[slot] = std::make_unique<EventString>(codePage);
+    }
+    return records_[slot].get();
+}
+
+const char16_t* ConvertToWide(std::string_view text, std::uint32_t codePage, ByteString& out) {
+    if (text.empty()) {
+        return kEmptyWideText;
+    }
+    // No code page makes more than one unit of a byte.
+    const std::size_t capacity = text.size();
+    if (out.SetLength(static_cast<std::int64_t>(capacity + 1) * 2) != 0) {
+        return nullptr;
+    }
+    auto* wide = reinterpret_cast<char16_t*>(out.Data());
+    wide[platform::ToUtf16(codePage, text, wide, capacity)] = 0;
+    return wide;
+}

@@ -1,0 +1,157 @@
+#include "component/HostStreams.h"
+
+#include <algorithm>
+
+namespace {
+
+enum StreamEvent { kRead = 500, kWrite = 501, kSeek = 502, kClose = 504, kLength = 506 };
+
+// Counts cross the interface as ints.
+constexpr std::int64_t kLargestPiece = std::int64_t{1} << 30;
+
+// The host's answer is not to be trusted: a negative count stays an error, and one above the
+// request must not pass as data, nor as the end of it.
+std::int64_t CheckedCount(std::int64_t answer, std::int64_t requested) {
+    return answer > requested ? -1 : answer;
+}
+
+// Writes a large block piece by piece; a short piece ends it.
+template <class WritePiece>
+std::int64_t WriteInPieces(const void* buffer, std::int64_t count, WritePiece writePiece) {
+    std::int64_t done = 0;
+    do {
+        const std::int64_t piece = std::min(count - done, kLargestPiece);
+        const std::int64_t written = writePiece(static_cast<const char*>(buffer) + done, piece);
+        if (written < 0) {
+            return written;
+        }
+        done += written;
+        if (written < piece) {
+            break;
+        }
+    } while (done < count);
+    return done;
+}
+
+}  // namespace
+
+int CallbackStream::Call(int event, void* first, int length, void* second) {
+    parameters_[0] = &streamId_;
+    parameters_[1] = first;
+    parameters_[2] = second;
+    lengths_[0] = 0;
+    lengths_[1] = length;
+    lengths_[2] = 0;
+    return callback_ == nullptr ? -1
+                                : callback_(callbackParameter_, event, 0, parameters_, lengths_);
+}
+
+std::int64_t CallbackStream::Transfer(int event, void* buffer, std::int64_t count) {
+    if (Call(event, buffer, static_cast<int>(count), nullptr) != 0) {
+        return 0;
+    }
+    return CheckedCount(lengths_[1], count);
+}
+
+std::int64_t CallbackStream::Read(void* buffer, std::int64_t count) {
+    return Transfer(kRead, buffer, std::min(count, kLargestPiece));
+}
+
+std::int64_t CallbackStream::Write(const void* buffer, std::int64_t count) {
+    return WriteInPieces(buffer, count, [this](const char* piece, std::int64_t size) {
+        return Transfer(kWrite, const_cast<char*>(piece), size);
+    });
+}
+
+void CallbackStream::Close() {
+    if (callback_ != nullptr) {
+        (void)Call(kClose, nullptr, 0, nullptr);
+    }
+}
+
+void CallbackStream::Detach() {
+    Close();
+    callback_ = nullptr;
+}
+
+std::int64_t CallbackStream::GetLength() {
+    std::int64_t length = 0;
+    return Call(kLength, &length, 0, nullptr) == 0 ? length : 0;
+}
+
+std::int64_t CallbackStream::Seek(std::int64_t offset, int origin) {
+    return Call(kSeek, &offset, 0, &origin) == 0 ? offset : -1;
+}
+
+std::int64_t HostObjectStream::Read(void* buffer, std::int64_t count) {
+    const std::int64_t piece = std::min(count, kLargestPiece);
+    return CheckedCount(stream_->table->read(stream_, buffer, static_cast<int>(piece)), piece);
+}
+
+std::int64_t HostObjectStream::Write(const void* buffer, std::int64_t count) {
+    return WriteInPieces(buffer, count, [this](const char* piece, std::int64_t size) {
+        return CheckedCount(stream_->table->write(stream_, piece, static_cast<int>(size)), size);
+    });
+}
+
+namespace {
+
+// What the questions answer without a stream: 504 to 509 have neutral values, the rest fails.
+int AnswerWithoutStream(int operation, void* out) {
+    switch (operation) {
+        case 504:
+            return 0;
+        case 505:
+            *static_cast<char*>(out) = 0;
+            return 0;
+        case 508:
+            *static_cast<const char**>(out) = "Invalid stream pointer.";
+            return 0;
+        case 509:
+            *static_cast<int*>(out) = -1;
+            return 0;
+        default:
+            return -1;
+    }
+}
+
+}  // namespace
+
+extern "C" int QuorvelEDI_Stream(QuorvelEDI_StreamObject* stream, int operation, void* arguments[],
+                                 void* out) {
+    if (stream == nullptr) {
+        return AnswerWithoutStream(operation, out);
+    }
+    const QuorvelEDI_StreamTable& table = *stream->table;
+    switch (operation) {
+        case 500:
+            return table.read(stream, arguments[0], QUORVELEDI_TO_INT(arguments[1]), out);
+        case 501:
+            return table.write(stream, arguments[0], QUORVELEDI_TO_INT(arguments[1]), out);
+        case 502:
+            return table.seek(stream, *static_cast<std::int64_t*>(arguments[0]),
+                              QUORVELEDI_TO_INT(arguments[1]), out);
+        case 503:
+            return table.flush(stream);
+        case 504:
+            table.close(stream);
+            table.release(stream, 1);
+            return 0;
+        case 505:
+            *static_cast<char*>(out) = table.test(stream, arguments[0]) != 0 ? 1 : 0;
+            return 0;
+        case 506:
+            *static_cast<std::int64_t*>(out) = table.query(stream);
+            return 0;
+        case 507:
+            return table.apply(stream, *static_cast<std::int64_t*>(arguments[0]));
+        case 508:
+            *static_cast<const char**>(out) = table.lastError(stream);
+            return 0;
+        case 509:
+            *static_cast<int*>(out) = table.lastErrorCode(stream);
+            return 0;
+        default:
+            return 0;
+    }
+}

@@ -1,0 +1,88 @@
+// Events on their way from an engine object to whoever listens.
+//
+// An engine declares each of its events once, as an EventType, and raises it with its arguments
+// (ObjectBase::RaiseEvent). A component lists the types that it hands on to the host; the sink
+// finds the event by the address of its type.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string_view>
+
+#include "runtime/ByteString.h"
+
+enum class EventParameterKind : std::uint8_t {
+    None,
+    Text,
+    Bytes,  // never converted; travels with its length
+    Integer,
+    Boolean,
+    Int64,
+    IntegerInOut,  // the host may change these, and the raiser sees the change
+    BooleanInOut,
+    TextInOut,
+};
+
+struct EventParameter {
+    const char* name = nullptr;
+    EventParameterKind kind = EventParameterKind::None;
+};
+
+struct EventType {
+    const char* name;
+    EventParameter parameters[12] = {};
+
+    constexpr int ParameterCount() const {
+        int count = 0;
+        while (count < 12 && parameters[count].kind != EventParameterKind::None) {
+            ++count;
+        }
+        return count;
+    }
+};
+
+// One argument of a raised event, borrowed from the raiser for the time of the event. Where a
+// handler may change the property behind a text, the raiser passes a copy.
+class EventArgument {
+public:
+    EventArgument(const char* text) : text_(text == nullptr ? kEmptyText : text) {}
+    EventArgument(const ByteString& text) : text_(text.Data()) {}
+    EventArgument(std::string_view bytes)
+        : text_(bytes.data()), length_(static_cast<int>(bytes.size())) {}
+    EventArgument(int value) : number_(value) {}
+    EventArgument(bool value) : number_(value ? 1 : 0) {}
+    EventArgument(std::int64_t value) : number_(value) {}
+    // In/out: the value that the host leaves is written back.
+    EventArgument(int* value) : number_(*value), integerOut_(value) {}
+    EventArgument(bool* value) : number_(*value ? 1 : 0), booleanOut_(value) {}
+    EventArgument(ByteString* text) : text_(text->Data()), textOut_(text) {}
+
+    const char* Text() const { return text_; }
+    int Length() const { return length_; }
+    std::int64_t& Number() { return number_; }
+
+    void StoreNumber(std::int64_t value);
+    [[nodiscard]] int StoreText(const char* text);
+
+private:
+    const char* text_ = kEmptyText;
+    int length_ = 0;
+    std::int64_t number_ = 0;
+    int* integerOut_ = nullptr;
+    bool* booleanOut_ = nullptr;
+    ByteString* textOut_ = nullptr;
+};
+
+class EventSink {
+public:
+    // Returns what the host's handler returned, or the event error code.
+    virtual int OnEvent(const EventType& type, std::span<EventArgument> arguments) = 0;
+
+protected:
+    ~EventSink() = default;
+};
+
+// The event that tells the host of failures, those of its own handlers included.
+inline constexpr EventType kErrorEvent{
+    "Error",
+    {{"ErrorCode", EventParameterKind::Integer}, {"Description", EventParameterKind::Text}}};

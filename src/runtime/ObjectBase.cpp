@@ -1,0 +1,116 @@
+#include "runtime/ObjectBase.h"
+
+#include "runtime/SettingTable.h"
+
+void ObjectBase::ResetState() {
+    lastErrorCode_ = 0;
+    lastErrorText_.Clear();
+    waitFlag_ = true;
+    // Shift-JIS is never the default code page of this system.
+    charsetMode_ = 0;
+}
+
+int ObjectBase::ReportFailure(int code, std::string_view text) {
+    SetErrorText(text);
+    lastErrorCode_ = code;
+    return code;
+}
+
+int ObjectBase::ReportFailure(int code, std::initializer_list<std::string_view> parts) {
+    // Joined apart: a part may be the present error text.
+    ByteString text;
+    for (const std::string_view part : parts) {
+        (void)text.Append(part);
+    }
+    lastErrorText_ = std::move(text);
+    lastErrorCode_ = code;
+    return code;
+}
+
+int ObjectBase::FillErrorText(int code) {
+    if (lastErrorText_.IsEmpty() && code == kOutOfMemory.code) {
+        SetErrorText(kOutOfMemory.text);
+    }
+    return code;
+}
+
+int ObjectBase::SetEventError(int code, std::string_view text) {
+    (void)eventErrorText_.Assign(text);
+    eventErrorCode_ = code;
+    return code;
+}
+
+int ObjectBase::ConfigText(const char* request, const char*& reply) {
+    configReply_.Clear();
+    reply = configReply_.Data();
+    ConfigSetting setting;
+    RETURN_IF_ERROR(setting.Parse(request));
+    // Built apart: a handler behind the setting may run another request.
+    ByteString answer;
+    const int code = Config(setting, answer);
+    configReply_ = std::move(answer);
+    reply = configReply_.Data();
+    return code;
+}
+
+const SettingRow ObjectBase::kSettings[] = {
+    FunctionSetting<&ObjectBase::ConfigCodePage>("CodePage"),
+    FunctionSetting<&ObjectBase::ConfigCharsetMode>("CharsetMode"),
+    FieldSetting<&ObjectBase::logDebugFile_>("LogDebugFile"),
+    FieldSetting<&ObjectBase::logDebugOption_>("LogDebugOption"),
+    FunctionSetting<&ObjectBase::ConfigLastError>("LastError"),
+    FunctionSetting<&ObjectBase::ConfigZeroMemory>("ZeroMemory"),
+};
+
+int ObjectBase::Config(const ConfigSetting& request, ByteString& reply) {
+    if (const SettingRow* row = FindSetting(kSettings, request)) {
+        return row->apply(*this, request, reply);
+    }
+    reply.Clear();
+    return ReportFailure(-1, "Unknown config setting.");
+}
+
+int ObjectBase::ConfigCodePage(const ConfigSetting& request, ByteString& reply) {
+    if (request.isQuery) {
+        return reply.AssignInt64(static_cast<std::int32_t>(GetCodePage()));
+    }
+    codePage_ = request.GetUInt();
+    return 0;
+}
+
+int ObjectBase::ConfigCharsetMode(const ConfigSetting& request, ByteString& reply) {
+    if (request.isQuery) {
+        return reply.AssignInt64(static_cast<std::int8_t>(charsetMode_));
+    }
+    charsetMode_ = static_cast<std::uint8_t>(request.GetUInt());
+    return 0;
+}
+
+int ObjectBase::ConfigLastError(const ConfigSetting& request, ByteString& reply) {
+    return request.isQuery ? reply.AssignString(lastErrorText_) : 0;
+}
+
+int ObjectBase::ConfigZeroMemory(const ConfigSetting& request, ByteString& reply) {
+    bool wipe = wipeReleasedMemory.load();
+    RETURN_IF_ERROR(ConfigValue(wipe, request, reply));
+    if (!request.isQuery) {
+        wipeReleasedMemory.store(wipe);
+    }
+    return 0;
+}
+
+const SettingRow* FindSetting(std::span<const SettingRow> rows, const ConfigSetting& request) {
+    for (const SettingRow& row : rows) {
+        if (request.NameIs(row.name)) {
+            return &row;
+        }
+    }
+    return nullptr;
+}
+
+int RootObject::ReportToOwner(int code, std::string_view text) const {
+    if (owner_ != nullptr) {
+        owner_->SetErrorText(text);
+    }
+    return code;
+}

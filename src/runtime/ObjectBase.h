@@ -1,0 +1,116 @@
+// The base of every engine, stream and protocol object: its last error, its code page, its
+// settings and the listener to its events.
+#pragma once
+
+#include <cstdint>
+#include <initializer_list>
+#include <span>
+#include <string_view>
+
+#include "runtime/ByteString.h"
+#include "runtime/ConfigSetting.h"
+#include "runtime/Errors.h"
+#include "runtime/EventSink.h"
+
+class ObjectBase {
+public:
+    ObjectBase() = default;
+    ObjectBase(const ObjectBase&) = delete;
+    ObjectBase& operator=(const ObjectBase&) = delete;
+    virtual ~ObjectBase() = default;
+
+    // Forgets the last error and sets the wait flag again; derived classes extend it.
+    void ResetState();
+
+    // --- Errors. The text persists until the next failure replaces it. ---
+    int LastErrorCode() const { return lastErrorCode_; }
+    const char* LastErrorText() const { return lastErrorText_.Data(); }
+    void SetLastErrorCode(int code) { lastErrorCode_ = code; }
+    // Stores code and text of a failure and returns the code.
+    int ReportFailure(const Failure& failure) { return ReportFailure(failure.code, failure.text); }
+    int ReportFailure(int code, std::string_view text);
+    // The same with a text joined from pieces.
+    int ReportFailure(int code, std::initializer_list<std::string_view> parts);
+    // Stores the text alone: the code follows when the exported call ends.
+    void SetErrorText(std::string_view text) { (void)lastErrorText_.Assign(text); }
+    // Gives a failure that brought no text the standard text of its code, and returns the code.
+    virtual int FillErrorText(int code);
+
+    int EventErrorCode() const { return eventErrorCode_; }
+    const char* EventErrorText() const { return eventErrorText_.Data(); }
+    int SetEventError(int code, std::string_view text);
+
+    // --- Settings. ---
+    // Parses and runs one request; the reply is valid until the next one.
+    [[nodiscard]] int ConfigText(const char* request, const char*& reply);
+    // Each class answers its own names and passes the others to its base.
+    [[nodiscard]] virtual int Config(const ConfigSetting& request, ByteString& reply);
+
+    // 0 is the default page; resolve it before comparing (platform::ResolveCodePage).
+    virtual std::uint32_t GetCodePage() const { return codePage_; }
+    void SetCodePage(std::uint32_t codePage) { codePage_ = codePage; }
+    // 1 marks Shift-JIS text.
+    std::uint8_t CharsetMode() const { return charsetMode_; }
+
+    const ByteString& LogDebugFile() const { return logDebugFile_; }
+    void SetLogDebugFile(std::string_view path) { (void)logDebugFile_.Assign(path); }
+    std::uint32_t LogDebugOption() const { return logDebugOption_; }
+
+    // --- Events. ---
+    EventSink* Sink() const { return sink_; }
+    void SetSink(EventSink* sink) { sink_ = sink; }
+    // Raises an event with one argument for each of its parameters; 0 when nobody listens.
+    template <class... Arguments>
+    int RaiseEvent(const EventType& type, Arguments&&... arguments) {
+        if (sink_ == nullptr) {
+            return 0;
+        }
+        if constexpr (sizeof...(arguments) == 0) {
+            return sink_->OnEvent(type, {});
+        } else {
+            EventArgument list[] = {EventArgument(arguments)...};
+            return sink_->OnEvent(type, list);
+        }
+    }
+
+    // Cleared to end a running wait: by Interrupt, and when the host destroys the instance from
+    // inside one of its handlers.
+    bool KeepsWaiting() const { return waitFlag_; }
+    void SetWaitFlag(bool keepWaiting) { waitFlag_ = keepWaiting; }
+
+private:
+    static const struct SettingRow kSettings[];
+    int ConfigCodePage(const ConfigSetting& request, ByteString& reply);
+    int ConfigLastError(const ConfigSetting& request, ByteString& reply);
+    int ConfigZeroMemory(const ConfigSetting& request, ByteString& reply);
+    int ConfigCharsetMode(const ConfigSetting& request, ByteString& reply);
+
+    int lastErrorCode_ = 0;
+    int eventErrorCode_ = 0;
+    std::uint32_t codePage_ = 0;
+    std::uint32_t logDebugOption_ = 0;
+    std::uint8_t charsetMode_ = 0;
+    bool waitFlag_ = true;
+    EventSink* sink_ = nullptr;
+    ByteString lastErrorText_;
+    ByteString eventErrorText_;
+    ByteString configReply_;
+    ByteString logDebugFile_;
+};
+
+// The base of small records that report failures to the object that owns them.
+class RootObject {
+public:
+    virtual ~RootObject() = default;
+
+    ObjectBase* Owner() const { return owner_; }
+    void SetOwner(ObjectBase* owner) { owner_ = owner; }
+    // Gives the text to the owner, if there is one, and returns the code.
+    int ReportToOwner(int code, std::string_view text) const;
+    int ReportToOwner(const Failure& failure) const {
+        return ReportToOwner(failure.code, failure.text);
+    }
+
+private:
+    ObjectBase* owner_ = nullptr;
+};
