@@ -10,7 +10,7 @@ std::int64_t NowMillis();
 // Minutes to add to UTC to get local time: 60 for UTC+01:00.
 int LocalOffsetNow();
 
-// The same by the zone's own rules for that moment; false for a date that has no calendar form.
+// The same by the zone's own rules for that moment; false when the system rejects it.
 bool LocalOffsetAt(std::int64_t utcMillis, int* minutes);
 
 // Minutes to add to local standard time to get UTC: 300 for UTC-05:00.

@@ -1,8 +1,8 @@
 // Conversion between code pages and UTF-16 units.
 //
 // Characters that the target lacks become "?", bytes that mean nothing become U+FFFD: a
-// conversion fails only for a page that the system doesn't know. UTF-8, ASCII, Latin-1, 1252,
-// UTF-16 and UTF-32 are converted here and need nothing from the system.
+// conversion fails only for a page that the system doesn't know. UTF-8, UTF-16, ASCII, Latin-1 and
+// 1252 are converted here; the others need the system's conversion modules.
 #pragma once
 
 #include <cstddef>

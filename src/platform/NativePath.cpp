@@ -1,0 +1,54 @@
+#include "platform/NativePath.h"
+
+#include <algorithm>
+#include <cerrno>
+
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include "platform/file.h"
+
+namespace platform {
+
+NativePath::NativePath(std::string_view path) {
+    // An empty path fails in every call with "not found".
+    if (path.find('\0') == std::string_view::npos) {
+        text_ = path;
+        std::replace(text_.begin(), text_.end(), '\\', '/');
+    }
+}
+
+std::uint32_t NativePath::Fail(int error) const {
+    if (error == ENOENT) {
+        const std::size_t slash = text_.find_last_of('/', text_.find_last_not_of('/'));
+        struct stat folder {};
+        if (slash != std::string::npos && slash > 0 &&
+            stat(text_.substr(0, slash).c_str(), &folder) != 0) {
+            SetError(kPathNotFound);
+            return kPathNotFound;
+        }
+    }
+    return FailWith(error);
+}
+
+std::uint32_t FailWith(int error) {
+    const std::uint32_t code = FromErrno(error);
+    SetError(code);
+    return code;
+}
+
+Descriptor::~Descriptor() {
+    if (fd_ >= 0) {
+        CloseFile(fd_);
+    }
+}
+
+int OpenDescriptor(const char* path, int flags, unsigned permissions) {
+    int fd = 0;
+    do {
+        fd = open(path, flags | O_CLOEXEC, permissions);
+    } while (fd < 0 && errno == EINTR);
+    return fd;
+}
+
+}  // namespace platform

@@ -1,0 +1,54 @@
+// What the file functions share: paths as the system wants them, and failures as numbers.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "platform/system.h"
+
+namespace platform {
+
+// A path with "/" between its names. One with a NUL inside names nothing: the system would cut it
+// short and reach another file.
+class NativePath {
+public:
+    explicit NativePath(std::string_view path);
+
+    const std::string& Text() const { return text_; }
+    const char* CStr() const { return text_.c_str(); }
+
+    // Stores and returns the number for errno: a file missing from an existing folder is told from
+    // a missing folder.
+    std::uint32_t Fail(int error) const;
+
+private:
+    std::string text_;
+};
+
+// Stores the number of an errno value as the last error and returns it.
+std::uint32_t FailWith(int error);
+
+// Owns a descriptor while a function may still fail.
+class Descriptor {
+public:
+    explicit Descriptor(int fd) : fd_(fd) {}
+    ~Descriptor();
+    Descriptor(const Descriptor&) = delete;
+    Descriptor& operator=(const Descriptor&) = delete;
+
+    int Get() const { return fd_; }
+    int Release() {
+        const int fd = fd_;
+        fd_ = -1;
+        return fd;
+    }
+
+private:
+    int fd_;
+};
+
+// open(), closed on exec and tried again when a signal interrupts it.
+int OpenDescriptor(const char* path, int flags, unsigned permissions);
+
+}  // namespace platform
