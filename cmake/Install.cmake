@@ -1,0 +1,19 @@
+# What `cmake --install` puts where: the shared library, its header, and the files that let
+# pkg-config and find_package(quorveledi) find them wherever the prefix ends up.
+include(CMakePackageConfigHelpers)
+
+set(packageFolder ${CMAKE_INSTALL_LIBDIR}/cmake/quorveledi)
+install(TARGETS quorveledi EXPORT quorveledi
+  LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR}
+  INCLUDES DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})
+install(FILES include/quorveledi.h DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})
+install(EXPORT quorveledi NAMESPACE quorveledi:: FILE quorveledi-config.cmake
+  DESTINATION ${packageFolder})
+
+write_basic_package_version_file(quorveledi-config-version.cmake COMPATIBILITY SameMajorVersion)
+install(FILES ${PROJECT_BINARY_DIR}/quorveledi-config-version.cmake DESTINATION ${packageFolder})
+
+file(RELATIVE_PATH PREFIX_FROM_PKGCONFIG
+  ${CMAKE_INSTALL_FULL_LIBDIR}/pkgconfig ${CMAKE_INSTALL_PREFIX})
+configure_file(cmake/quorveledi.pc.in quorveledi.pc @ONLY)
+install(FILES ${PROJECT_BINARY_DIR}/quorveledi.pc DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig)
