@@ -46,18 +46,24 @@ int BasicByteString<kInlineLimit>::Grow(std::int64_t length, const void* source)
 }
 
 template <int kInlineLimit>
-int BasicByteString<kInlineLimit>::AppendGrowing(const void* bytes, std::int64_t count) {
-    const int oldLength = length_;
-    const auto from = reinterpret_cast<std::uintptr_t>(bytes);
-    const auto begin = reinterpret_cast<std::uintptr_t>(data_);
-    const bool inside = from >= begin && from - begin < static_cast<std::uintptr_t>(length_) + 1;
-    // Growing moves the content, so a source inside it is found again by its offset.
-    const std::uintptr_t offset = from - begin;
+int BasicByteString<kInlineLimit>::Extend(std::int64_t count, const char*& source) {
     if (count > kMaxLength) {
         return kOutOfMemory.code;
     }
-    RETURN_IF_ERROR(Grow(oldLength + count, nullptr));
-    const void* source = inside ? data_ + offset : bytes;
+    const bool inside = Holds(source);
+    const std::ptrdiff_t offset = inside ? source - data_ : 0;
+    RETURN_IF_ERROR(SetLength(length_ + count));
+    if (inside) {
+        source = data_ + offset;
+    }
+    return 0;
+}
+
+template <int kInlineLimit>
+int BasicByteString<kInlineLimit>::AppendGrowing(const void* bytes, std::int64_t count) {
+    const int oldLength = length_;
+    const auto* source = static_cast<const char*>(bytes);
+    RETURN_IF_ERROR(Extend(count, source));
     std::memmove(data_ + oldLength, source, static_cast<std::size_t>(count));
     return 0;
 }
@@ -100,6 +106,8 @@ void BasicByteString<kInlineLimit>::Clear() noexcept {
 template <int kInlineLimit>
 void BasicByteString<kInlineLimit>::Wipe() noexcept {
     explicit_bzero(data_, static_cast<std::size_t>(capacity_) + 1);
+    // A content that moved to the heap left its start here.
+    explicit_bzero(inline_, sizeof inline_);
     Clear();
 }
 

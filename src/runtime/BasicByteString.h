@@ -132,6 +132,16 @@ public:
     }
     [[nodiscard]] int AppendRepeat(std::int64_t count, char byte);
 
+    // Whether the pointer leads into the content or to its terminator.
+    bool Holds(const void* pointer) const {
+        const auto offset =
+            reinterpret_cast<std::uintptr_t>(pointer) - reinterpret_cast<std::uintptr_t>(data_);
+        return offset <= static_cast<std::uintptr_t>(length_);
+    }
+    // Adds unset bytes behind the content for the caller to fill. A source inside the content
+    // follows it when growing moves it.
+    [[nodiscard]] int Extend(std::int64_t count, const char*& source);
+
     // Removes the first bytes. This moves all that follow: receive and parse buffers advance an
     // index instead and cut once per block.
     void DeleteLeft(std::int64_t count);

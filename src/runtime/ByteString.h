@@ -28,7 +28,7 @@ public:
 
     bool Equals(const ByteString& other) const { return View() == other.View(); }
     bool Equals(std::string_view text) const { return View() == text; }
-    // Compares as texts, ignoring the case of ASCII letters.
+    // Compares up to the first NUL of the content, ignoring the case of ASCII letters.
     bool EqualsNoCase(std::string_view text) const;
     bool StartsWith(std::string_view text) const { return View().starts_with(text); }
     bool EndsWith(std::string_view text) const { return View().ends_with(text); }
@@ -53,13 +53,21 @@ public:
     // Swaps the bytes of every 16-bit unit; nothing when the length is odd.
     void SwapBytePairs();
 
-    // Code pages. UTF-16 content is little-endian bytes; code page 0 is UTF-8. 434 on failure.
+    // Code pages. UTF-16 content is little-endian bytes; code page 0 is UTF-8. 434 on failure, and
+    // then the content stays. The source may lie inside the string.
     // AssignFromWide keeps the terminating NUL inside the length; Chop removes it.
     [[nodiscard]] int AssignFromWide(const char16_t* text, std::uint32_t codePage);
     [[nodiscard]] int AssignFromWideN(const char16_t* text, std::int64_t count,
                                       std::uint32_t codePage);
     // The stored length includes the two-byte terminator.
     [[nodiscard]] int AssignAsWide(const char* text, std::uint32_t codePage);
+    // Converts the whole text, and adds no terminator.
+    [[nodiscard]] int AssignAsWideN(std::string_view text, std::uint32_t codePage);
+    // The units of UTF-16 content, without an odd last byte.
+    std::u16string_view WideView() const {
+        return {reinterpret_cast<const char16_t*>(Data()), static_cast<std::size_t>(Length()) / 2};
+    }
+    // These three fail for malformed UTF-8 or UTF-16.
     [[nodiscard]] int Utf16LeToUtf8();
     [[nodiscard]] int Utf16BeToUtf8();
     [[nodiscard]] int Utf8ToUtf16Le();
@@ -75,6 +83,8 @@ public:
     [[nodiscard]] int AppendBase64(const void* bytes, std::int64_t count, bool wrap = false,
                                    int lineLength = 64, bool urlSafe = false);
     [[nodiscard]] int AppendHexLower(const void* bytes, std::int64_t count);
+    // Skips what is not in the alphabet and ends at "=" or NUL.
+    [[nodiscard]] int Base64DecodeInPlace(bool urlSafe);
     // A pair that is not two hex digits appends 0xFF.
     [[nodiscard]] int AppendHexDecoded(const char* text);
     // Puts a backslash before tab, vertical tab, quote and backslash, in a text that holds a quote
@@ -84,6 +94,7 @@ public:
     [[nodiscard]] int AppendQuoted(const char* text);
     // Bit 0 of safe[c - 0x20] says that the character c stays as it is.
     [[nodiscard]] int AppendPercentEncoded(const char* text, const std::uint8_t (&safe)[96]);
+    // "+" becomes a blank. Characters after a bad "%" are lost, and a decoded NUL ends the text.
     [[nodiscard]] int PercentDecode();
 
     // Cuts a header line into name and value in place and returns the value: null for the empty

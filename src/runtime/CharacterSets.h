@@ -22,6 +22,6 @@ inline bool HasHighBitBytes(std::string_view text) {
 // The arithmetic between a Shift-JIS double-byte code and its JIS X 0208 pair.
 void ShiftJisPairToJis(std::uint8_t& lead, std::uint8_t& trail);
 void JisPairToShiftJis(std::uint8_t& row, std::uint8_t& cell);
-// The full-width pair of the half-width katakana at the text; true when the sound mark behind it
-// was combined into it, and is to be skipped.
+// The full-width pair of the half-width katakana (0xA1 to 0xDF) at the text; true when the sound
+// mark behind it was combined into it, and is to be skipped.
 bool HalfWidthKanaToFullWidth(const char* text, std::uint8_t& lead, std::uint8_t& trail);

@@ -5,8 +5,11 @@
 // change nothing, since schemas share their lists between threads.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
+#include <iterator>
 #include <string_view>
+#include <utility>
 
 #include "runtime/ByteString.h"
 
@@ -17,6 +20,12 @@ public:
     // Walks the entries in order, as string_views whose data is NUL-terminated.
     class Iterator {
     public:
+        using iterator_category = std::input_iterator_tag;
+        using value_type = std::string_view;
+        using difference_type = std::ptrdiff_t;
+        using pointer = void;
+        using reference = std::string_view;
+
         explicit Iterator(const char* entry) : entry_(entry) {}
         std::string_view operator*() const { return {entry_ + 3, LengthOf(entry_)}; }
         Iterator& operator++() {
@@ -28,6 +37,18 @@ public:
     private:
         const char* entry_;
     };
+
+    PackedStringList() = default;
+    PackedStringList(PackedStringList&& other) noexcept
+        : count_(std::exchange(other.count_, 0)), data_(std::move(other.data_)) {}
+    PackedStringList& operator=(PackedStringList&& other) noexcept {
+        if (this != &other) {
+            count_ = std::exchange(other.count_, 0);
+            data_ = std::move(other.data_);
+        }
+        return *this;
+    }
+
     Iterator begin() const { return Iterator(data_.Data()); }
     Iterator end() const { return Iterator(data_.Data() + data_.Length()); }
 
@@ -82,6 +103,8 @@ private:
         return static_cast<std::size_t>(bytes[0]) << 16 | static_cast<std::size_t>(bytes[1]) << 8 |
                bytes[2];
     }
+    bool Has(std::int64_t index) const { return index >= 0 && index < count_; }
+    // Where the entry starts; the count gives the end of the data.
     int OffsetOf(std::int64_t index) const;
 
     int count_ = 0;

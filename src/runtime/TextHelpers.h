@@ -67,3 +67,5 @@ std::string_view Trimmed(std::string_view text);
 [[nodiscard]] int TrimCopy(const char* text, ByteString& out);
 // The trimmed pieces between the separators; empty pieces are dropped.
 [[nodiscard]] int SplitTrimmed(const char* text, const char* separator, PackedStringList& out);
+// The pieces between the separators as they are; empty pieces are dropped.
+[[nodiscard]] int SplitAtByte(std::string_view text, char separator, PackedStringList& out);

@@ -1,6 +1,7 @@
 // Cuts a text into tokens, in place in its own copy. Tokens stay valid until the next SetText.
 #pragma once
 
+#include <bitset>
 #include <string_view>
 
 #include "runtime/ByteString.h"
@@ -9,8 +10,12 @@ class Tokenizer {
 public:
     static constexpr int kNoMoreTokens = 111;
 
-    // With a null delimiter text nothing delimits, and the whole text is one token.
+    Tokenizer() { Reset(); }
+
+    // With a null delimiter text nothing delimits, and the whole text is one token. Turns
+    // SetSkipEmpty on again.
     [[nodiscard]] int SetText(std::string_view text, const char* delimiters);
+    // No text; blanks, CR, LF and tabs delimit.
     void Reset();
 
     // On (the default): runs of delimiters count as one. Off: each ends a token, maybe an empty
@@ -23,10 +28,11 @@ public:
     int Status() const { return status_; }
 
 private:
-    bool IsDelimiter(char byte) const { return delimiters_.FindChar(byte) >= 0; }
+    void Start(const char* delimiters);
+    bool IsDelimiter(char byte) const { return delimiters_[static_cast<unsigned char>(byte)]; }
 
     ByteString text_;
-    ByteString delimiters_{" \r\n\t"};
+    std::bitset<256> delimiters_;
     int position_ = 0;
     int status_ = 0;
     bool skipEmpty_ = true;
