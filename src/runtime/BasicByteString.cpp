@@ -86,6 +86,7 @@ int BasicByteString<kInlineLimit>::Reserve(std::int64_t length) {
     const int oldLength = length_;
     RETURN_IF_ERROR(Grow(length, nullptr));
     length_ = oldLength;
+    data_[oldLength] = 0;
     return 0;
 }
 

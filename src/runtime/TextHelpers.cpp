@@ -33,7 +33,7 @@ bool MatchSet(std::string_view pattern, std::size_t& position, char byte) {
     bool matches = false;
     while (!matches && at < pattern.size() && pattern[at] != ']') {
         if (at + 2 < pattern.size() && pattern[at + 1] == '-') {
-            const auto [low, high] = std::minmax(valueOf(pattern[at]), valueOf(pattern[at + 2]));
+            const auto [low, high] = std::minmax({valueOf(pattern[at]), valueOf(pattern[at + 2])});
             matches = low <= valueOf(byte) && valueOf(byte) <= high;
             at += 3;
         } else {
