@@ -67,7 +67,7 @@ public:
     std::u16string_view WideView() const {
         return {reinterpret_cast<const char16_t*>(Data()), static_cast<std::size_t>(Length()) / 2};
     }
-    // These three fail for malformed UTF-8 or UTF-16.
+    // The conversions in place fail for malformed UTF-8 or UTF-16.
     [[nodiscard]] int Utf16LeToUtf8();
     [[nodiscard]] int Utf16BeToUtf8();
     [[nodiscard]] int Utf8ToUtf16Le();

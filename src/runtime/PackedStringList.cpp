@@ -178,7 +178,9 @@ int PackedStringList::Join(std::string_view separator, std::int64_t start, std::
 
 int PackedStringList::MergeRows(PackedStringList* const (&targets)[4],
                                 const PackedStringList* const (&sources)[4]) {
-    const int oldRows = targets[0]->Count();
+    // A merge that ran out of memory leaves columns of different lengths.
+    const int oldRows = std::min(
+        {targets[0]->Count(), targets[1]->Count(), targets[2]->Count(), targets[3]->Count()});
     const auto isKnown = [&](const std::string_view(&row)[4]) {
         Iterator second = targets[1]->begin();
         Iterator third = targets[2]->begin();
