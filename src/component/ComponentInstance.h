@@ -7,7 +7,6 @@
 #include <cstdint>
 #include <map>
 #include <memory>
-#include <optional>
 #include <span>
 
 #include "component/ComponentType.h"
@@ -40,19 +39,13 @@ public:
 private:
     enum class TextForm { Plain, Wide, BytesAsWide };
     struct EventFrame;
-    struct AttachedStreams {
-        std::optional<CallbackStream> callback;
-        std::optional<HostObjectStream> object;
-    };
 
     static TextForm DecodeId(int& id);
-    const PropertyRow* FindProperty(int id) const;
     bool IndexIsValid(const PropertyRow& row, int index);
     void* GetText(const PropertyRow& row, TextForm form, const Value& value);
     void* GetBytes(const PropertyRow& row, TextForm form, const Value& value, int* length);
     int LoadPropertyValue(const PropertyRow& row, TextForm form, const void* slot, int length,
-                          ByteString& converted, Value& value);
-    int NarrowText(const void* wide, bool asBytes, ByteString& out, Value& value) const;
+                          EventString& converted, Value& value) const;
 
     int CallMethod(const MethodRow& row, bool wide, int argumentCount, void* arguments[],
                    int lengths[]);
@@ -60,12 +53,11 @@ private:
                           void* arguments[], int lengths[]);
     int ConvertForHost(int argumentCount, void* arguments[], int lengths[]) const;
     HostStream* AttachStream(int methodId, void* slot);
-
-    void DetachCallbackStreams();
-
     int FinishCall(int code);
-    int EventIndex(const EventType& type) const;
-    int ReportHandlerError(const EventType& type, int code);
+
+    void FillSlot(EventFrame& frame, std::size_t position, EventParameterKind kind,
+                  EventArgument& argument) const;
+    int ReportHandlerError(const EventType& failed, std::span<EventArgument> arguments, int code);
 
     const ComponentType& type_;
     QuorvelEDI_Callback callback_;
@@ -73,8 +65,9 @@ private:
     bool wideEvents_;
     bool destroyed_ = false;
     int depth_ = 0;
-    std::map<int, ByteString> wideProperties_;  // what the host reads, by property
-    std::map<int, EventString> methodTexts_;    // and by method and argument
-    std::map<int, AttachedStreams> streams_;    // by the method that attaches them
-    std::unique_ptr<ObjectBase> engine_;        // last: it may write to a stream as it goes
+    std::map<int, ByteString> wideProperties_;       // what the host reads, by property
+    std::map<int, EventString> methodTexts_;         // and by method and argument
+    std::map<int, CallbackStream> callbackStreams_;  // by the method that attaches them
+    std::map<void*, HostObjectStream> hostObjects_;  // by the host's own object
+    std::unique_ptr<ObjectBase> engine_;  // last, so first to go: it may still hold the streams
 };

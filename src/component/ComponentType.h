@@ -10,18 +10,27 @@
 //         IndexedProperty<&EdiReader::GetElementValue>(23, "ElementValue", kElements),
 //     };
 //     constexpr MethodRow kMethods[] = {
-//         Method<&EdiReader::HasXPath>(8, "HasXPath", {"path", "exists"}),  // int (const char*,
-//         bool&)
+//         Method<&EdiReader::HasXPath>(8, "HasXPath", {"path", "exists"}),
 //     };
 //
 //   getter  -> const char* or ByteString: text; int, bool, enum: integer; int64_t: 64-bit;
 //              int (std::string_view&): bytes, or an error code. Indexed ones take an int first.
 //   setter  <- const char*, int, bool, int64_t or std::string_view (bytes); returns int or void.
-//   method  <- the same, and HostStream* for streams; references (const char*&, int&, bool&,
-//              int64_t&, std::string_view&) are results. Arguments and results share one order.
+//   method  <- the same, and HostStream* for streams, but no 64-bit values; references (const
+//              char*&, int&, bool&, std::string_view&) are results. Arguments and results share
+//              one order.
+//
+// The tables end in one ComponentType, which the compiler checks where it is exported:
+//
+//     extern const ComponentType kX12Reader;  // in the header that lists the components
+//     constexpr ComponentType kX12Reader{"X12Reader", CreateEngine<EdiReader>, kProperties,
+//                                        kMethods, kEvents};
+//     EXPORT_COMPONENT(X12Reader, kX12Reader)
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <span>
 #include <string_view>
@@ -32,6 +41,7 @@
 #include "runtime/EventSink.h"
 #include "runtime/HostStream.h"
 #include "runtime/ObjectBase.h"
+#include "runtime/TextHelpers.h"
 
 enum class ValueKind : std::uint8_t { None, Text, Bytes, Integer, Boolean, Int64, Stream };
 
@@ -72,17 +82,19 @@ struct MethodRow {
     int argumentCount;  // results included
     MethodArgument arguments[kMaxArguments];
     const char* argumentNames[kMaxArguments];
-    int (*call)(ObjectBase& engine, Value* values);  // null: declared, but not implemented
+    int (*call)(ObjectBase& engine, Value* values);
     const char* summary;
 };
 
 struct ComponentType {
     const char* name;
     std::unique_ptr<ObjectBase> (*create)();
+    // Rows in the order of their ids.
     std::span<const PropertyRow> properties;
     std::span<const MethodRow> methods;
     std::span<const EventType* const> events;  // in alphabetical order: index 1 is the first
-    // Work at load and unload of the library; null for none.
+    // Work at load and unload of the library; null for none. Objects with destructors may be gone
+    // before `unload` runs, when the process ends.
     void (*load)() = nullptr;
     void (*unload)() = nullptr;
 };
@@ -280,6 +292,7 @@ int CallMethod(ObjectBase& engine, [[maybe_unused]] Value* values) {
 template <class... A>
 constexpr void DescribeArguments(MethodRow& row, std::tuple<A...>*) {
     static_assert(sizeof...(A) <= kMaxArguments);
+    static_assert(((KindOf<A>() != ValueKind::Int64) && ...));
     ((row.arguments[row.argumentCount++] = MethodArgument{KindOf<A>(), Slot<A>::kIsResult}), ...);
 }
 
@@ -318,12 +331,36 @@ constexpr MethodRow Method(int id, const char* name, ArgumentNames arguments = {
     return row;
 }
 
-// A method that the component declares and answers with 702.
-constexpr MethodRow MissingMethod(int id, const char* name) {
-    return {id, name, 0, {}, {}, nullptr, ""};
+// A method that the component has an id for, but only answers with a failure. It has no name, and
+// no place in the reference pages.
+template <int kCode>
+constexpr MethodRow MissingMethod(int id) {
+    const auto fail = [](ObjectBase& engine, Value*) {
+        return engine.ReportFailure(kCode, "This functionality is not yet implemented.");
+    };
+    return {id, nullptr, 0, {}, {}, fail, ""};
 }
 
 template <class Engine>
 std::unique_ptr<ObjectBase> CreateEngine() {
     return std::make_unique<Engine>();
+}
+
+// Ids are searched by halves, and the place of an event is its index: what a wrong order would
+// break, the compiler finds.
+template <class Row>
+constexpr bool IdsAscend(std::span<const Row> rows) {
+    return std::ranges::adjacent_find(rows, std::ranges::greater_equal{}, &Row::id) == rows.end();
+}
+
+constexpr bool IsAlphabetical(std::span<const EventType* const> events) {
+    const auto inOrder = [](const EventType* a, const EventType* b) {
+        return std::ranges::lexicographical_compare(
+            std::string_view(a->name), std::string_view(b->name), {}, ToLowerAscii, ToLowerAscii);
+    };
+    return std::ranges::adjacent_find(events, std::not_fn(inOrder)) == events.end();
+}
+
+constexpr bool TablesAreInOrder(const ComponentType& type) {
+    return IdsAscend(type.properties) && IdsAscend(type.methods) && IsAlphabetical(type.events);
 }

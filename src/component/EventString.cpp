@@ -97,30 +97,17 @@ const char16_t* EventString::GetWide() {
     return wide_;
 }
 
-EventString* EventStringArray::GetOrCreate(int index, std::uint32_t codePage) {
-    if (index < 0) {
-        return nullptr;
-    }
-    const auto slot = static_cast<std::size_t>(index);
-    if (slot >= records_.size()) {
-        records_.resize(slot + 1);
-    }
-    if (records_[slot] == nullptr) {
-        records_[slot] = std::make_unique<EventString>(codePage);
-    }
-    return records_[slot].get();
-}
-
 const char16_t* ConvertToWide(std::string_view text, std::uint32_t codePage, ByteString& out) {
-    if (text.empty()) {
-        return kEmptyWideText;
-    }
     // No code page makes more than one unit of a byte.
     const std::size_t capacity = text.size();
-    if (out.SetLength(static_cast<std::int64_t>(capacity + 1) * 2) != 0) {
-        return nullptr;
+    if (text.empty() || out.SetLength(static_cast<std::int64_t>(capacity + 1) * 2) != 0) {
+        out.Clear();
+        return text.empty() ? kEmptyWideText : nullptr;
     }
     auto* wide = reinterpret_cast<char16_t*>(out.Data());
-    wide[platform::ToUtf16(codePage, text, wide, capacity)] = 0;
+    const std::size_t units = platform::ToUtf16(codePage, text, wide, capacity);
+    wide[units] = 0;
+    // Cannot fail: it only shortens.
+    (void)out.SetLength(static_cast<std::int64_t>(units + 1) * 2);
     return wide;
 }

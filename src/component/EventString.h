@@ -4,8 +4,7 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
-#include <vector>
+#include <string_view>
 
 #include "runtime/ByteString.h"
 
@@ -13,6 +12,11 @@ class EventString {
 public:
     explicit EventString(std::uint32_t codePage = 0) : codePage_(codePage) {}
 
+    // Forgets the texts; later conversions use the code page.
+    void Init(std::uint32_t codePage) {
+        Clear();
+        codePage_ = codePage;
+    }
     void Clear();
     void CopyAnsi(const char* text);
     void CopyWide(const char16_t* text);
@@ -37,16 +41,10 @@ private:
     ByteString ownedWide_;
 };
 
-// Records that live as long as their instance, each made when its index is first used.
-class EventStringArray {
-public:
-    // Null for a negative index.
-    EventString* GetOrCreate(int index, std::uint32_t codePage);
-
-private:
-    std::vector<std::unique_ptr<EventString>> records_;
-};
-
-// Converts a text of the code page to NUL-terminated UTF-16 in `out` and returns it: the empty text
-// when there is nothing to convert or it fails, null when memory runs out.
+// Converts a text of the code page to UTF-16 in `out` and returns it: the empty text when there is
+// nothing to convert or it fails, null when memory runs out. `out` counts the closing NUL.
 const char16_t* ConvertToWide(std::string_view text, std::uint32_t codePage, ByteString& out);
+// The units of such a conversion.
+inline int WideLength(const ByteString& converted) {
+    return converted.IsEmpty() ? 0 : converted.Length() / 2 - 1;
+}

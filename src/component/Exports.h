@@ -46,6 +46,7 @@ int Destroy(void* instance);
 }  // namespace frame
 
 #define EXPORT_COMPONENT(name, type)                                                               \
+    static_assert(std::string_view((type).name) == #name && TablesAreInOrder(type));               \
     extern "C" {                                                                                   \
     QUORVELEDI_COMPONENT(name)                                                                     \
     int QuorvelEDI_##name##_StaticInit(void*) {                                                    \

@@ -35,22 +35,27 @@ std::int64_t WriteInPieces(const void* buffer, std::int64_t count, WritePiece wr
 
 }  // namespace
 
-int CallbackStream::Call(int event, void* first, int length, void* second) {
-    parameters_[0] = &streamId_;
-    parameters_[1] = first;
-    parameters_[2] = second;
-    lengths_[0] = 0;
-    lengths_[1] = length;
-    lengths_[2] = 0;
-    return callback_ == nullptr ? -1
-                                : callback_(callbackParameter_, event, 0, parameters_, lengths_);
+int CallbackStream::Call(int event, void* first, int& length, void* second) {
+    if (callback_ == nullptr) {
+        return -1;
+    }
+    // Arrays of this call alone: the handler may use the stream itself.
+    int streamId = streamId_;
+    void* parameters[3] = {&streamId, first, second};
+    int lengths[3] = {0, length, 0};
+    const int code = callback_(callbackParameter_, event, 0, parameters, lengths);
+    length = lengths[1];
+    return code;
+}
+
+int CallbackStream::Ask(int event, void* first, void* second) {
+    int length = 0;
+    return Call(event, first, length, second);
 }
 
 std::int64_t CallbackStream::Transfer(int event, void* buffer, std::int64_t count) {
-    if (Call(event, buffer, static_cast<int>(count), nullptr) != 0) {
-        return 0;
-    }
-    return CheckedCount(lengths_[1], count);
+    int length = static_cast<int>(count);
+    return Call(event, buffer, length, nullptr) == 0 ? CheckedCount(length, count) : 0;
 }
 
 std::int64_t CallbackStream::Read(void* buffer, std::int64_t count) {
@@ -64,9 +69,7 @@ std::int64_t CallbackStream::Write(const void* buffer, std::int64_t count) {
 }
 
 void CallbackStream::Close() {
-    if (callback_ != nullptr) {
-        (void)Call(kClose, nullptr, 0, nullptr);
-    }
+    (void)Ask(kClose, nullptr, nullptr);
 }
 
 void CallbackStream::Detach() {
@@ -76,11 +79,11 @@ void CallbackStream::Detach() {
 
 std::int64_t CallbackStream::GetLength() {
     std::int64_t length = 0;
-    return Call(kLength, &length, 0, nullptr) == 0 ? length : 0;
+    return Ask(kLength, &length, nullptr) == 0 ? length : 0;
 }
 
 std::int64_t CallbackStream::Seek(std::int64_t offset, int origin) {
-    return Call(kSeek, &offset, 0, &origin) == 0 ? offset : -1;
+    return Ask(kSeek, &offset, &origin) == 0 ? offset : -1;
 }
 
 std::int64_t HostObjectStream::Read(void* buffer, std::int64_t count) {
@@ -96,18 +99,31 @@ std::int64_t HostObjectStream::Write(const void* buffer, std::int64_t count) {
 
 namespace {
 
-// What the questions answer without a stream: 504 to 509 have neutral values, the rest fails.
+enum StreamOperation {
+    kReadBlock = 500,
+    kWriteBlock,
+    kSeekTo,
+    kFlush,
+    kCloseStream,
+    kTest,
+    kQuery,
+    kApply,
+    kLastError,
+    kLastErrorCode,
+};
+
+// Without a stream, closing succeeds, three questions have neutral answers and the rest fails.
 int AnswerWithoutStream(int operation, void* out) {
     switch (operation) {
-        case 504:
+        case kCloseStream:
             return 0;
-        case 505:
+        case kTest:
             *static_cast<char*>(out) = 0;
             return 0;
-        case 508:
+        case kLastError:
             *static_cast<const char**>(out) = "Invalid stream pointer.";
             return 0;
-        case 509:
+        case kLastErrorCode:
             *static_cast<int*>(out) = -1;
             return 0;
         default:
@@ -124,31 +140,31 @@ extern "C" int QuorvelEDI_Stream(QuorvelEDI_StreamObject* stream, int operation,
     }
     const QuorvelEDI_StreamTable& table = *stream->table;
     switch (operation) {
-        case 500:
+        case kReadBlock:
             return table.read(stream, arguments[0], QUORVELEDI_TO_INT(arguments[1]), out);
-        case 501:
+        case kWriteBlock:
             return table.write(stream, arguments[0], QUORVELEDI_TO_INT(arguments[1]), out);
-        case 502:
+        case kSeekTo:
             return table.seek(stream, *static_cast<std::int64_t*>(arguments[0]),
                               QUORVELEDI_TO_INT(arguments[1]), out);
-        case 503:
+        case kFlush:
             return table.flush(stream);
-        case 504:
+        case kCloseStream:
             table.close(stream);
             table.release(stream, 1);
             return 0;
-        case 505:
+        case kTest:
             *static_cast<char*>(out) = table.test(stream, arguments[0]) != 0 ? 1 : 0;
             return 0;
-        case 506:
+        case kQuery:
             *static_cast<std::int64_t*>(out) = table.query(stream);
             return 0;
-        case 507:
+        case kApply:
             return table.apply(stream, *static_cast<std::int64_t*>(arguments[0]));
-        case 508:
+        case kLastError:
             *static_cast<const char**>(out) = table.lastError(stream);
             return 0;
-        case 509:
+        case kLastErrorCode:
             *static_cast<int*>(out) = table.lastErrorCode(stream);
             return 0;
         default:

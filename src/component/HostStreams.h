@@ -26,13 +26,12 @@ public:
 
 private:
     std::int64_t Transfer(int event, void* buffer, std::int64_t count);
-    int Call(int event, void* first, int length, void* second);
+    int Call(int event, void* first, int& length, void* second);
+    int Ask(int event, void* first, void* second);
 
     void* callbackParameter_;
     QuorvelEDI_Callback callback_;
     int streamId_;
-    void* parameters_[3] = {};
-    int lengths_[3] = {};
 };
 
 // A stream object of the host. The host keeps it; it must outlive its use.

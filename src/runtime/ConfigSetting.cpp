@@ -1,5 +1,7 @@
 #include "runtime/ConfigSetting.h"
 
+#include <algorithm>
+
 int ConfigSetting::Parse(const char* text) {
     name.Clear();
     value.Clear();
@@ -32,25 +34,23 @@ int ConfigSetting::Parse(const char* text) {
     return value.Assign(rest);
 }
 
-// Collects the name up to the equals sign or the end; an index in brackets may stand anywhere in
-// it.
+// Collects the name up to the equals sign or the end. An index in brackets may stand anywhere in
+// it; one that is never closed counts for nothing.
 int ConfigSetting::ParseName(std::string_view text, std::size_t& position) {
-    bool inIndex = false;
+    std::size_t indexStart = std::string_view::npos;
     for (; position < text.size() && text[position] != '='; ++position) {
         const char c = text[position];
-        if (inIndex) {
-            if (c == ']' || c == ')') {
-                inIndex = false;
-                index = StrToInt(indexText.Data());
-                indexText.StripChar(' ');
+        if (indexStart == std::string_view::npos) {
+            if (c == '[' || c == '(') {
+                indexStart = position + 1;
             } else {
-                RETURN_IF_ERROR(indexText.AppendChar(c));
+                RETURN_IF_ERROR(name.AppendChar(c));
             }
-        } else if (c == '[' || c == '(') {
-            inIndex = true;
-            indexText.Clear();
-        } else {
-            RETURN_IF_ERROR(name.AppendChar(c));
+        } else if (c == ']' || c == ')') {
+            RETURN_IF_ERROR(indexText.Assign(text.substr(indexStart, position - indexStart)));
+            index = StrToInt(indexText.Data());
+            indexText.StripChar(' ');
+            indexStart = std::string_view::npos;
         }
     }
     return 0;

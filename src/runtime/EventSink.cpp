@@ -1,15 +1,13 @@
 #include "runtime/EventSink.h"
 
 void EventArgument::StoreNumber(std::int64_t value) {
-    number_ = value;
-    if (integerOut_ != nullptr) {
-        *integerOut_ = static_cast<int>(value);
-    }
-    if (booleanOut_ != nullptr) {
-        *booleanOut_ = value != 0;
+    if (outKind_ == OutKind::Integer) {
+        *static_cast<int*>(out_) = static_cast<int>(value);
+    } else if (outKind_ == OutKind::Boolean) {
+        *static_cast<bool*>(out_) = value != 0;
     }
 }
 
-int EventArgument::StoreText(const char* text) {
-    return textOut_ == nullptr ? 0 : textOut_->AssignStr(text);
+int EventArgument::StoreText(std::string_view text) {
+    return outKind_ == OutKind::Text ? static_cast<ByteString*>(out_)->Assign(text) : 0;
 }

@@ -21,6 +21,7 @@ enum class EventParameterKind : std::uint8_t {
     IntegerInOut,  // the host may change these, and the raiser sees the change
     BooleanInOut,
     TextInOut,
+    BytesInOut,
 };
 
 struct EventParameter {
@@ -46,31 +47,35 @@ struct EventType {
 class EventArgument {
 public:
     EventArgument(const char* text) : text_(text == nullptr ? kEmptyText : text) {}
-    EventArgument(const ByteString& text) : text_(text.Data()) {}
+    EventArgument(const ByteString& text) : text_(text.Data()), number_(text.Length()) {}
     EventArgument(std::string_view bytes)
-        : text_(bytes.data()), length_(static_cast<int>(bytes.size())) {}
+        : text_(bytes.data()), number_(static_cast<std::int64_t>(bytes.size())) {}
     EventArgument(int value) : number_(value) {}
     EventArgument(bool value) : number_(value ? 1 : 0) {}
     EventArgument(std::int64_t value) : number_(value) {}
     // In/out: the value that the host leaves is written back.
-    EventArgument(int* value) : number_(*value), integerOut_(value) {}
-    EventArgument(bool* value) : number_(*value ? 1 : 0), booleanOut_(value) {}
-    EventArgument(ByteString* text) : text_(text->Data()), textOut_(text) {}
+    EventArgument(int* value) : number_(*value), out_(value), outKind_(OutKind::Integer) {}
+    EventArgument(bool* value) : number_(*value ? 1 : 0), out_(value), outKind_(OutKind::Boolean) {}
+    EventArgument(ByteString* text) : EventArgument(*text) {
+        out_ = text;
+        outKind_ = OutKind::Text;
+    }
 
     const char* Text() const { return text_; }
-    int Length() const { return length_; }
+    int Length() const { return static_cast<int>(number_); }
     std::int64_t& Number() { return number_; }
 
+    // Write a value back; nothing happens for arguments that only inform.
     void StoreNumber(std::int64_t value);
-    [[nodiscard]] int StoreText(const char* text);
+    [[nodiscard]] int StoreText(std::string_view text);
 
 private:
+    enum class OutKind : std::uint8_t { None, Integer, Boolean, Text };
+
     const char* text_ = kEmptyText;
-    int length_ = 0;
-    std::int64_t number_ = 0;
-    int* integerOut_ = nullptr;
-    bool* booleanOut_ = nullptr;
-    ByteString* textOut_ = nullptr;
+    std::int64_t number_ = 0;  // the value, or the length of the text
+    void* out_ = nullptr;
+    OutKind outKind_ = OutKind::None;
 };
 
 class EventSink {

@@ -1,10 +1,6 @@
 // Load and unload of the library: each component's own start-up, in alphabetical order, and its
 // clean-up in the same order.
-#include "components/Components.h"
-
-std::span<const ComponentType* const> Components() {
-    return {};
-}
+#include "component/Components.h"
 
 namespace {
 

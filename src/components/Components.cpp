@@ -1,0 +1,5 @@
+#include "component/Components.h"
+
+std::span<const ComponentType* const> Components() {
+    return {};
+}
