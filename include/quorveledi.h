@@ -45,8 +45,9 @@ extern "C" {
 
 /* The host's event handler: `event` is one of the component's event constants. `parameters` holds
  * texts, byte blocks (their sizes in `lengths`), integers, pointers to 64-bit integers, and
- * QuorvelEDI_EvtStr records for texts that the host may replace. A handler may overwrite in/out
- * integers in place. Returning anything but 0 reports an error of the handler.
+ * QuorvelEDI_EvtStr records for texts that the host may replace. A handler overwrites in/out
+ * integers in place, and in/out bytes by its own pointer and size, valid until the next event.
+ * Returning anything but 0 reports an error of the handler.
  *
  * Event ids 500 to 506 are requests to a stream that the host serves from its callback. */
 typedef int (*QuorvelEDI_Callback)(void* callbackParameter, int event, int parameterCount,
@@ -133,7 +134,9 @@ QUORVELEDI_EXPORT int QuorvelEDI_Stream(QuorvelEDI_StreamObject* stream, int ope
     QUORVELEDI_EXPORT int QuorvelEDI_##name##_SetEventErrorAndCode(void* instance, int code,       \
                                                                    const char* text);
 
-/* --- Components --- */
+/* --- Components, written by scripts/describe --- */
+
+/* --- End of the components --- */
 
 #ifdef __cplusplus
 }

@@ -22,9 +22,8 @@
 //
 // The tables end in one ComponentType, which the compiler checks where it is exported:
 //
-//     extern const ComponentType kX12Reader;  // in the header that lists the components
-//     constexpr ComponentType kX12Reader{"X12Reader", CreateEngine<EdiReader>, kProperties,
-//                                        kMethods, kEvents};
+//     extern constexpr ComponentType kX12Reader{"X12Reader", CreateEngine<EdiReader>, kProperties,
+//                                               kMethods, kEvents};
 //     EXPORT_COMPONENT(X12Reader, kX12Reader)
 #pragma once
 
@@ -182,6 +181,16 @@ constexpr ValueKind GetterKind() {
     return KindOf<typename Traits::Result>();
 }
 
+// Accessors of indexed properties take the index first.
+template <auto kAccessor, bool kIndexed, class Class, class... Argument>
+decltype(auto) CallAccessor(Class& self, [[maybe_unused]] int index, Argument&&... argument) {
+    if constexpr (kIndexed) {
+        return (self.*kAccessor)(index, std::forward<Argument>(argument)...);
+    } else {
+        return (self.*kAccessor)(std::forward<Argument>(argument)...);
+    }
+}
+
 template <auto kGetter, bool kIndexed>
 int CallGetter(ObjectBase& engine, [[maybe_unused]] int index, Value& value) {
     using Traits = MemberTraits<decltype(kGetter)>;
@@ -191,20 +200,12 @@ int CallGetter(ObjectBase& engine, [[maybe_unused]] int index, Value& value) {
         return 0;
     } else if constexpr (GetterKind<kGetter>() == ValueKind::Bytes) {
         std::string_view bytes;
-        int code = 0;
-        if constexpr (kIndexed) {
-            code = (self.*kGetter)(index, bytes);
-        } else {
-            code = (self.*kGetter)(bytes);
-        }
+        const int code = CallAccessor<kGetter, kIndexed>(self, index, bytes);
         Store(bytes, value);
         return code;
     } else {
-        if constexpr (kIndexed) {
-            Store<std::remove_cvref_t<typename Traits::Result>>((self.*kGetter)(index), value);
-        } else {
-            Store<std::remove_cvref_t<typename Traits::Result>>((self.*kGetter)(), value);
-        }
+        Store<std::remove_cvref_t<typename Traits::Result>>(
+            CallAccessor<kGetter, kIndexed>(self, index), value);
         return 0;
     }
 }
@@ -213,30 +214,19 @@ template <auto kSetter, bool kIndexed>
 int CallSetter(ObjectBase& engine, [[maybe_unused]] int index, const Value& value) {
     using Traits = MemberTraits<decltype(kSetter)>;
     auto& self = static_cast<typename Traits::Class&>(engine);
-    if constexpr (std::is_member_object_pointer_v<decltype(kSetter)>) {
-        using Field = typename Traits::Result;
-        if constexpr (std::is_same_v<Field, ByteString>) {
-            return (self.*kSetter).AssignStr(value.text);
-        } else {
-            self.*kSetter = Load<Field>(value);
-            return 0;
-        }
+    if constexpr (std::is_same_v<typename Traits::Result, ByteString>) {
+        return (self.*kSetter).AssignStr(value.text);
+    } else if constexpr (std::is_member_object_pointer_v<decltype(kSetter)>) {
+        self.*kSetter = Load<typename Traits::Result>(value);
+        return 0;
     } else {
-        constexpr std::size_t position = kIndexed ? 1 : 0;
         using Argument =
-            std::remove_cvref_t<std::tuple_element_t<position, typename Traits::Arguments>>;
-        const auto call = [&] {
-            if constexpr (kIndexed) {
-                return (self.*kSetter)(index, Load<Argument>(value));
-            } else {
-                return (self.*kSetter)(Load<Argument>(value));
-            }
-        };
+            std::remove_cvref_t<std::tuple_element_t<kIndexed ? 1 : 0, typename Traits::Arguments>>;
         if constexpr (std::is_void_v<typename Traits::Result>) {
-            call();
+            CallAccessor<kSetter, kIndexed>(self, index, Load<Argument>(value));
             return 0;
         } else {
-            return call();
+            return CallAccessor<kSetter, kIndexed>(self, index, Load<Argument>(value));
         }
     }
 }

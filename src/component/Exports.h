@@ -45,75 +45,76 @@ int Destroy(void* instance);
 
 }  // namespace frame
 
-#define EXPORT_COMPONENT(name, type)                                                               \
-    static_assert(std::string_view((type).name) == #name && TablesAreInOrder(type));               \
+#define EXPORT_COMPONENT(component, table)                                                         \
+    static_assert(std::string_view((table).name) == #component && TablesAreInOrder(table));        \
     extern "C" {                                                                                   \
-    QUORVELEDI_COMPONENT(name)                                                                     \
-    int QuorvelEDI_##name##_StaticInit(void*) {                                                    \
-        if ((type).load != nullptr) {                                                              \
-            (type).load();                                                                         \
+    QUORVELEDI_COMPONENT(component)                                                                \
+    int QuorvelEDI_##component##_StaticInit(void*) {                                               \
+        if ((table).load != nullptr) {                                                             \
+            (table).load();                                                                        \
         }                                                                                          \
         return 0;                                                                                  \
     }                                                                                              \
-    int QuorvelEDI_##name##_StaticDestroy() {                                                      \
-        if ((type).unload != nullptr) {                                                            \
-            (type).unload();                                                                       \
+    int QuorvelEDI_##component##_StaticDestroy() {                                                 \
+        if ((table).unload != nullptr) {                                                           \
+            (table).unload();                                                                      \
         }                                                                                          \
         return 0;                                                                                  \
     }                                                                                              \
-    void* QuorvelEDI_##name##_Create(QuorvelEDI_Callback callback, void* callbackParameter, void*, \
-                                     int flags) {                                                  \
-        return frame::Create(type, callback, callbackParameter, flags);                            \
+    void* QuorvelEDI_##component##_Create(QuorvelEDI_Callback callback, void* callbackParameter,   \
+                                          void*, int flags) {                                      \
+        return frame::Create(table, callback, callbackParameter, flags);                           \
     }                                                                                              \
-    int QuorvelEDI_##name##_Destroy(void* instance) {                                              \
+    int QuorvelEDI_##component##_Destroy(void* instance) {                                         \
         return frame::Destroy(instance);                                                           \
     }                                                                                              \
-    void* QuorvelEDI_##name##_Get(void* instance, int property, int index, int* length,            \
-                                  int64_t* value) {                                                \
+    void* QuorvelEDI_##component##_Get(void* instance, int property, int index, int* length,       \
+                                       int64_t* value) {                                           \
         return frame::OnInstance<void*>(instance, nullptr, nullptr, [&](ComponentInstance& self) { \
             return self.Get(property, index, length, value);                                       \
         });                                                                                        \
     }                                                                                              \
-    int QuorvelEDI_##name##_Set(void* instance, int property, int index, const void* value,        \
-                                int length) {                                                      \
+    int QuorvelEDI_##component##_Set(void* instance, int property, int index, const void* value,   \
+                                     int length) {                                                 \
         return frame::CodeOf(instance, [&](ComponentInstance& self) {                              \
             return self.Set(property, index, value, length);                                       \
         });                                                                                        \
     }                                                                                              \
-    int QuorvelEDI_##name##_Do(void* instance, int method, int argumentCount, void* arguments[],   \
-                               int lengths[], void*) {                                             \
+    int QuorvelEDI_##component##_Do(void* instance, int method, int argumentCount,                 \
+                                    void* arguments[], int lengths[], void*) {                     \
         return frame::CodeOf(instance, [&](ComponentInstance& self) {                              \
             return self.Do(method, argumentCount, arguments, lengths);                             \
         });                                                                                        \
     }                                                                                              \
-    int QuorvelEDI_##name##_CheckIndex(void* instance, int property, int index) {                  \
+    int QuorvelEDI_##component##_CheckIndex(void* instance, int property, int index) {             \
         return frame::CodeOf(                                                                      \
             instance, [&](ComponentInstance& self) { return self.CheckIndex(property, index); });  \
     }                                                                                              \
-    const char* QuorvelEDI_##name##_GetLastError(void* instance) {                                 \
+    const char* QuorvelEDI_##component##_GetLastError(void* instance) {                            \
         return frame::OnInstance<const char*>(                                                     \
             instance, nullptr, nullptr,                                                            \
             [](ComponentInstance& self) { return self.Engine().LastErrorText(); });                \
     }                                                                                              \
-    int QuorvelEDI_##name##_GetLastErrorCode(void* instance) {                                     \
+    int QuorvelEDI_##component##_GetLastErrorCode(void* instance) {                                \
         return frame::CodeOf(                                                                      \
             instance, [](ComponentInstance& self) { return self.Engine().LastErrorCode(); });      \
     }                                                                                              \
-    const char* QuorvelEDI_##name##_GetEventError(void* instance) {                                \
+    const char* QuorvelEDI_##component##_GetEventError(void* instance) {                           \
         return frame::OnInstance<const char*>(                                                     \
             instance, nullptr, nullptr,                                                            \
             [](ComponentInstance& self) { return self.Engine().EventErrorText(); });               \
     }                                                                                              \
-    int QuorvelEDI_##name##_GetEventErrorCode(void* instance) {                                    \
+    int QuorvelEDI_##component##_GetEventErrorCode(void* instance) {                               \
         return frame::CodeOf(                                                                      \
             instance, [](ComponentInstance& self) { return self.Engine().EventErrorCode(); });     \
     }                                                                                              \
-    int QuorvelEDI_##name##_SetLastErrorAndCode(void* instance, int code, const char* text) {      \
+    int QuorvelEDI_##component##_SetLastErrorAndCode(void* instance, int code, const char* text) { \
         return frame::CodeOf(instance, [&](ComponentInstance& self) {                              \
             return self.Engine().ReportFailure(code, ViewOf(text));                                \
         });                                                                                        \
     }                                                                                              \
-    int QuorvelEDI_##name##_SetEventErrorAndCode(void* instance, int code, const char* text) {     \
+    int QuorvelEDI_##component##_SetEventErrorAndCode(void* instance, int code,                    \
+                                                      const char* text) {                          \
         return frame::CodeOf(instance, [&](ComponentInstance& self) {                              \
             return self.Engine().SetEventError(code, ViewOf(text));                                \
         });                                                                                        \

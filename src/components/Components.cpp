@@ -1,3 +1,6 @@
+// The list of the library's components. Each is defined in its own file, beside its exports:
+//
+//     extern const ComponentType kX12Reader;
 #include "component/Components.h"
 
 std::span<const ComponentType* const> Components() {

@@ -1,0 +1,219 @@
+// Writes what hosts read about the components, from the tables that the components run on: the last
+// section of the C header, and one reference page per component.
+//
+//     describe [--check] HEADER PAGES
+//
+// With --check nothing is written; files that would change are named, and the result is 1.
+#include <cstdio>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <string>
+#include <string_view>
+
+#include "component/Components.h"
+
+namespace {
+
+constexpr std::string_view kSectionStart =
+    "/* --- Components, written by scripts/describe --- */\n";
+constexpr std::string_view kSectionEnd = "/* --- End of the components --- */\n";
+
+bool IsUpper(char c) {
+    return c >= 'A' && c <= 'Z';
+}
+bool IsLower(char c) {
+    return c >= 'a' && c <= 'z';
+}
+
+// Whether a new word starts at the position: BUILD_DOM, SSL_CERT_ENCODED, X12_FILE. Two capitals
+// don't make an acronym with a word behind it (XPATH), nor does its plural (MESSAGE_UIDS).
+bool StartsWord(std::string_view name, std::size_t at) {
+    if (at == 0 || !IsUpper(name[at])) {
+        return false;
+    }
+    if (!IsUpper(name[at - 1])) {
+        return true;
+    }
+    const std::string_view rest = name.substr(at + 1);
+    const bool plural = rest.starts_with('s') && (rest.size() == 1 || !IsLower(rest[1]));
+    return at >= 2 && IsUpper(name[at - 2]) && !rest.empty() && IsLower(rest[0]) && !plural;
+}
+
+std::string UpperCase(std::string_view name) {
+    std::string result;
+    for (const char c : name) {
+        result += ToUpperAscii(c);
+    }
+    return result;
+}
+
+std::string InWords(std::string_view name) {
+    std::string result;
+    for (std::size_t i = 0; i < name.size(); ++i) {
+        result += StartsWord(name, i) ? "_" : "";
+        result += ToUpperAscii(name[i]);
+    }
+    return result;
+}
+
+// --- The header ---
+
+std::string HeaderSection() {
+    std::string text;
+    for (const ComponentType* type : Components()) {
+        const std::string prefix = "    QUORVELEDI_" + UpperCase(type->name) + "_";
+        std::string constants;
+        const auto add = [&](const char* kind, const char* name, int id) {
+            constants += prefix + kind + InWords(name) + " = " + std::to_string(id) + ",\n";
+        };
+        for (const PropertyRow& row : type->properties) {
+            add("", row.name, row.id);
+        }
+        for (const MethodRow& row : type->methods) {
+            if (row.name != nullptr) {
+                add("DO_", row.name, row.id);
+            }
+        }
+        int index = 0;
+        for (const EventType* event : type->events) {
+            add("ON_", event->name, ++index);
+        }
+        text += "\nQUORVELEDI_COMPONENT(" + std::string(type->name) + ")\n";
+        text += constants.empty() ? "" : "enum {\n" + constants + "};\n";
+    }
+    return text + "\n";
+}
+
+// --- The reference pages ---
+
+const char* KindName(ValueKind kind) {
+    static constexpr const char* kNames[] = {"",        "text",           "bytes", "integer",
+                                             "boolean", "64-bit integer", "stream"};
+    return kNames[static_cast<std::size_t>(kind)];
+}
+
+const char* KindName(EventParameterKind kind) {
+    static constexpr const char* kNames[] = {"",
+                                             "text",
+                                             "bytes",
+                                             "integer",
+                                             "boolean",
+                                             "64-bit integer",
+                                             "integer, in/out",
+                                             "boolean, in/out",
+                                             "text, in/out",
+                                             "bytes, in/out"};
+    return kNames[static_cast<std::size_t>(kind)];
+}
+
+std::string PropertyTable(const ComponentType& type) {
+    std::string text =
+        "\n## Properties\n\n| Id | Property | Type | Access | Meaning |\n|---|---|---|---|---|\n";
+    for (const PropertyRow& row : type.properties) {
+        text += "| " + std::to_string(row.id) + " | `" + row.name + "` | " + KindName(row.kind) +
+                (row.range == nullptr ? "" : ", indexed") + " | " +
+                (row.set == nullptr ? "read only" : "read and write") + " | " + row.summary +
+                " |\n";
+    }
+    return text;
+}
+
+std::string MethodTable(const ComponentType& type) {
+    std::string text =
+        "\n## Methods\n\nThe numbers are places in the argument array.\n\n"
+        "| Id | Method | Arguments | Results | Effect |\n|---|---|---|---|---|\n";
+    for (const MethodRow& row : type.methods) {
+        if (row.name == nullptr) {
+            continue;
+        }
+        std::string lists[2];
+        for (int i = 0; i < row.argumentCount; ++i) {
+            const MethodArgument& argument = row.arguments[i];
+            std::string& list = lists[argument.isResult ? 1 : 0];
+            const char* name = row.argumentNames[i] == nullptr ? "" : row.argumentNames[i];
+            list += (list.empty() ? "" : ", ") + std::to_string(i) + " " + name + " (" +
+                    KindName(argument.kind) + ")";
+        }
+        text += "| " + std::to_string(row.id) + " | `" + row.name + "` | " + lists[0] + " | " +
+                lists[1] + " | " + row.summary + " |\n";
+    }
+    return text;
+}
+
+std::string EventTable(const ComponentType& type) {
+    std::string text = "\n## Events\n\n| Id | Event | Parameters |\n|---|---|---|\n";
+    int index = 0;
+    for (const EventType* event : type.events) {
+        std::string list;
+        for (int i = 0; i < event->ParameterCount(); ++i) {
+            const EventParameter& parameter = event->parameters[i];
+            list += (list.empty() ? "" : ", ") + std::string(parameter.name) + " (" +
+                    KindName(parameter.kind) + ")";
+        }
+        text += "| " + std::to_string(++index) + " | `" + event->name + "` | " + list + " |\n";
+    }
+    return text;
+}
+
+std::string Page(const ComponentType& type) {
+    const std::string prefix = "`QUORVELEDI_" + UpperCase(type.name) + "_";
+    return "# " + std::string(type.name) +
+           "\n\nWritten by `scripts/describe` from the tables of the component. The constants of\n"
+           "`quorveledi.h` are these names in words: " +
+           prefix + "...` for properties,\n" + prefix + "DO_...` for methods and " + prefix +
+           "ON_...` for events.\n" + (type.properties.empty() ? "" : PropertyTable(type)) +
+           (type.methods.empty() ? "" : MethodTable(type)) +
+           (type.events.empty() ? "" : EventTable(type));
+}
+
+// --- Files ---
+
+std::string ReadFile(const std::filesystem::path& path) {
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+// True when the file holds the text, or does now.
+bool Deliver(const std::filesystem::path& path, const std::string& text, bool checkOnly) {
+    if (std::filesystem::exists(path) && ReadFile(path) == text) {
+        return true;
+    }
+    if (checkOnly) {
+        std::fprintf(stderr, "%s differs from the tables: run scripts/describe\n", path.c_str());
+        return false;
+    }
+    std::ofstream(path, std::ios::binary) << text;
+    return ReadFile(path) == text;
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+    const bool checkOnly = argc > 1 && std::strcmp(argv[1], "--check") == 0;
+    if (argc != (checkOnly ? 4 : 3)) {
+        std::fputs("usage: describe [--check] HEADER PAGES\n", stderr);
+        return 2;
+    }
+    const std::filesystem::path header = argv[argc - 2];
+    const std::filesystem::path pages = argv[argc - 1];
+
+    std::string text = ReadFile(header);
+    const std::size_t start = text.find(kSectionStart);
+    const std::size_t end = text.find(kSectionEnd);
+    if (start == std::string::npos || end == std::string::npos || end < start) {
+        std::fprintf(stderr, "%s has no section for the components\n", header.c_str());
+        return 2;
+    }
+    const std::size_t from = start + kSectionStart.size();
+    text.replace(from, end - from, HeaderSection());
+    bool same = Deliver(header, text, checkOnly);
+    if (!checkOnly) {
+        std::filesystem::create_directories(pages);
+    }
+    for (const ComponentType* type : Components()) {
+        same &= Deliver(pages / (std::string(type->name) + ".md"), Page(*type), checkOnly);
+    }
+    return same ? 0 : 1;
+}
