@@ -13,7 +13,7 @@ install(EXPORT quorveledi NAMESPACE quorveledi:: FILE quorveledi-config.cmake
 write_basic_package_version_file(quorveledi-config-version.cmake COMPATIBILITY SameMajorVersion)
 install(FILES ${PROJECT_BINARY_DIR}/quorveledi-config-version.cmake DESTINATION ${packageFolder})
 
-file(RELATIVE_PATH PREFIX_FROM_PKGCONFIG
-  ${CMAKE_INSTALL_FULL_LIBDIR}/pkgconfig ${CMAKE_INSTALL_PREFIX})
+cmake_path(RELATIVE_PATH CMAKE_INSTALL_PREFIX
+  BASE_DIRECTORY ${CMAKE_INSTALL_FULL_LIBDIR}/pkgconfig OUTPUT_VARIABLE PREFIX_FROM_PKGCONFIG)
 configure_file(cmake/quorveledi.pc.in quorveledi.pc @ONLY)
 install(FILES ${PROJECT_BINARY_DIR}/quorveledi.pc DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig)
