@@ -1,0 +1,31 @@
+# The library exports the functions that the header declares, and nothing else.
+#   cmake -DCOMPILER=... -DNM=... -DHEADER=... -DLIBRARY=... -P CheckExports.cmake
+cmake_policy(VERSION 3.22)
+
+function(quorveledi_functions result text)
+  string(REGEX MATCHALL "QuorvelEDI_[A-Za-z0-9_]+[ \n]*\\(" names "${text}")
+  list(TRANSFORM names REPLACE "[ \n]*\\($" "")
+  list(SORT names)
+  list(REMOVE_DUPLICATES names)
+  set(${result} ${names} PARENT_SCOPE)
+endfunction()
+
+execute_process(COMMAND ${COMPILER} -E -P -x c ${HEADER}
+                OUTPUT_VARIABLE declarations COMMAND_ERROR_IS_FATAL ANY)
+quorveledi_functions(declared "${declarations}")
+
+execute_process(COMMAND ${NM} -D --defined-only --format=posix ${LIBRARY}
+                OUTPUT_VARIABLE symbols COMMAND_ERROR_IS_FATAL ANY)
+string(REGEX REPLACE " [^\n]*\n" ";" exported "${symbols}")
+list(REMOVE_ITEM exported "")
+list(SORT exported)
+
+set(missing ${declared})
+list(REMOVE_ITEM missing ${exported})
+set(unknown ${exported})
+list(REMOVE_ITEM unknown ${declared})
+if(missing OR unknown OR NOT declared)
+  message(FATAL_ERROR "declared, but not exported: ${missing}\nexported, but not declared: ${unknown}")
+endif()
+list(LENGTH declared count)
+message(STATUS "${count} exports")
