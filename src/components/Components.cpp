@@ -1,4 +1,5 @@
-// The list of the library's components. Each is defined in its own file, beside its exports:
+// The list of the library's components. Each is defined in its own file, beside its exports, and
+// declared here; scripts/describe then brings it into the header and the reference pages.
 //
 //     extern const ComponentType kX12Reader;
 #include "component/Components.h"

@@ -49,7 +49,8 @@ public:
     EventArgument(const char* text) : text_(text == nullptr ? kEmptyText : text) {}
     EventArgument(const ByteString& text) : text_(text.Data()), number_(text.Length()) {}
     EventArgument(std::string_view bytes)
-        : text_(bytes.data()), number_(static_cast<std::int64_t>(bytes.size())) {}
+        : text_(bytes.data() == nullptr ? kEmptyText : bytes.data()),
+          number_(static_cast<std::int64_t>(bytes.size())) {}
     EventArgument(int value) : number_(value) {}
     EventArgument(bool value) : number_(value ? 1 : 0) {}
     EventArgument(std::int64_t value) : number_(value) {}

@@ -277,6 +277,7 @@ typedef struct {
     int events[8]; /* how often each event came */
     int code;      /* what the handler returns */
     char error[80];
+    char message[20];
 } Host;
 
 static const char* EventText(const Host* host, const void* text) {
@@ -314,7 +315,7 @@ static void OnTell(const Host* host, void** parameters, const int* lengths) {
 }
 
 static int OnEvent(void* callbackParameter, int event, int count, void** parameters, int* lengths) {
-    static const int counts[] = {0, 4, 2, 0, 5};
+    static const int counts[] = {0, 4, 3, 0, 5};
     Host* host = callbackParameter;
     CHECK(event >= 1 && event < COUNT(counts) && count == counts[event]);
     ++host->events[event];
@@ -327,6 +328,7 @@ static int OnEvent(void* callbackParameter, int event, int count, void** paramet
         case ID(ON_ERROR):
             CHECK(parameters[0] == QUORVELEDI_INT(host->code));
             strcpy(host->error, EventText(host, parameters[1]));
+            strcpy(host->message, EventText(host, parameters[2]));
             return host->code;
         default:
             CHECK(parameters[0] == NULL);
@@ -361,6 +363,7 @@ static void TestFailingHandler(Host* host) {
     CHECK(eventErrorCode(self) == 5);
     CHECK_TEXT(eventError(self), text);
     CHECK_TEXT(host->error, text);
+    CHECK_TEXT(host->message, "");
     /* Reported once, until the host clears it. */
     CHECK(host->events[ID(ON_STEP)] == 3 && host->events[ID(ON_ERROR)] == 1);
     CHECK(setEventError(self, 6, "my own") == 6 && Call(self, ID(DO_TELL), 0, NULL) == 0);
@@ -368,6 +371,8 @@ static void TestFailingHandler(Host* host) {
     CHECK(setEventError(self, 0, NULL) == 0 && Call(self, ID(DO_TELL), 0, NULL) == 0);
     CHECK_TEXT(eventError(self), "An unhandled error occurred in the Tell event handler");
     CHECK(host->events[ID(ON_ERROR)] == 2);
+    /* What both events tell is passed on. */
+    CHECK_TEXT(host->message, host->wide ? "gr\xFCn" : "gr\xC3\xBCn");
     host->code = 0;
 }
 

@@ -11,6 +11,11 @@ constexpr EventType kAsk{"Ask",
                           {"Accept", EventParameterKind::BooleanInOut},
                           {"Answer", EventParameterKind::TextInOut},
                           {"CertStore", EventParameterKind::BytesInOut}}};
+// As some components do, this one tells more than code and text.
+constexpr EventType kError{"Error",
+                           {{"ErrorCode", EventParameterKind::Integer},
+                            {"Description", EventParameterKind::Text},
+                            {"Message", EventParameterKind::Text}}};
 constexpr EventType kStep{"Step", {}};
 constexpr EventType kTell{"Tell",
                           {{"Message", EventParameterKind::Text},
@@ -129,7 +134,7 @@ constexpr MethodRow kMethods[] = {
                               "Copies from stream to stream"),
 };
 
-constexpr const EventType* kEvents[] = {&kAsk, &kErrorEvent, &kStep, &kTell};
+constexpr const EventType* kEvents[] = {&kAsk, &kError, &kStep, &kTell};
 
 }  // namespace
 
