@@ -25,7 +25,7 @@ constexpr ModeRow kModes[] = {
     {O_RDWR, LOCK_SH},
     {O_RDWR | O_CREAT, LOCK_EX},
     {O_RDWR | O_CREAT | O_EXCL, LOCK_EX},
-    {O_RDWR | O_CREAT, LOCK_SH},
+    {O_RDWR | O_CREAT | O_APPEND, LOCK_SH},
 };
 
 // Prepares a file that was just opened; 0 or an errno value.

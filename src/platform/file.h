@@ -18,7 +18,7 @@ enum class FileMode {
     Update,     // an existing file, for reading and writing
     Replace,    // a new or emptied file that no one else writes to
     CreateNew,  // the same, but the name must be free (kFileExists)
-    Append,     // a new or existing file, positioned at its end
+    Append,     // a new or existing file; every write goes behind what others wrote meanwhile
 };
 
 // Writers exclude each other as FileMode says: the later one gets kSharingViolation, and the file
