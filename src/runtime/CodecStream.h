@@ -2,12 +2,13 @@
 //
 // A stream counts its bytes and reports them as whole percentages. Failures stay in its error
 // field, so that a loop can run to its end and ask once. In text mode a written LF becomes CR LF,
-// and ReadLine gives a final CR LF as LF; Read never changes a byte.
+// and ReadLine gives a final CR LF as LF; Read and Peek never change a byte.
 #pragma once
 
 #include <cstdint>
 #include <functional>
 #include <string_view>
+#include <utility>
 
 #include "runtime/ByteString.h"
 #include "runtime/File.h"
@@ -29,11 +30,24 @@ public:
     [[nodiscard]] virtual int Open(std::string_view name, CodecAccess access, bool binary,
                                    std::int64_t bufferHint = 0);
 
-    // Bytes placed in the buffer; 0 at the end and, with the error field set, after a failure.
-    virtual int Read(void* buffer, int count) = 0;
+    // Bytes placed in the buffer, fewer than asked for only at the end; 0 at the end and, with the
+    // error field set, after a failure.
+    virtual int Read(void* buffer, int count);
     // Reads through the next LF, or `count` bytes of a longer line. The buffer must hold one byte
     // more, for a NUL.
     virtual int ReadLine(char* buffer, int count);
+    // The same without a copy: the next bytes, as many as are at hand, valid until the next call of
+    // the stream. Consume tells how many of them were used.
+    std::string_view Peek() {
+        if (ready_.empty()) {
+            Refill();
+        }
+        return ready_;
+    }
+    void Consume(std::size_t count) {
+        ready_.remove_prefix(count);
+        ReportProgress(count);
+    }
     // Moves on to the next part file: 17 when there is none.
     [[nodiscard]] virtual int NextPart() { return 0; }
 
@@ -61,10 +75,13 @@ public:
     void SetFinalReport(bool report) { finalReport_ = report; }
 
 protected:
+    // Points `ready_`, which is empty, at the next bytes; leaves it empty at the end.
+    virtual void Refill() {}
     // Counts the bytes and reports each percentage that they reach, once and in order.
     void ReportProgress(std::uint64_t count);
     int SetError(int code) { return error_ = code; }
 
+    std::string_view ready_;
     std::uint64_t totalSize_ = 0;
     std::uint64_t bytesDone_ = 0;
     bool binary_ = true;
@@ -94,31 +111,32 @@ public:
 
     [[nodiscard]] int Open(std::string_view name, CodecAccess access, bool binary = true,
                            std::int64_t bufferHint = 0) override;
-    int Read(void* buffer, int count) override;
-    int ReadLine(char* buffer, int count) override;
     [[nodiscard]] int NextPart() override;
     int WriteString(std::string_view bytes) override;
     int Flush() override;
 
+protected:
+    void Refill() override;
+
 private:
-    int OpenForReading();
-    int OpenPart();
-    [[nodiscard]] int SetNamePattern(std::string_view name);
-    [[nodiscard]] int PartName(ByteString& name) const;
+    void SetNamePattern(std::string_view name);
+    ByteString PartName(int part) const;
+    [[nodiscard]] int CreatePart();
+    // Adds up all part files and leaves the first one open.
+    [[nodiscard]] int OpenForReading();
     [[nodiscard]] int AllocateBuffer(std::int64_t size);
-    bool Refill();
-    int WriteBuffered();
-    int WriteBytes(std::string_view bytes);
+    void WriteBytes(std::string_view bytes);
+    void WriteBuffered();
+    void WriteToFile(std::string_view bytes);
 
     CodecFileOptions options_;
     File file_;
     bool writing_ = false;
-    ByteString name_;     // with part files, the text before the number
+    ByteString name_;     // of part files, the text before the number
     int partDigits_ = 0;  // 0 for a single file
-    std::uint32_t part_ = 0;
+    int part_ = 0;
     ByteString buffer_;
-    int position_ = 0;  // of the next byte to read in the buffer
-    int filled_ = 0;    // bytes of the buffer that are read or wait to be written
+    int buffered_ = 0;  // bytes of the buffer that wait to be written
 };
 
 // A block that the caller owns: it never grows, and a full one answers 9.
@@ -131,14 +149,12 @@ public:
 
     [[nodiscard]] int Open(std::string_view name, CodecAccess access, bool binary,
                            std::int64_t bufferHint = 0) override;
-    int Read(void* buffer, int count) override;
-    int ReadLine(char* buffer, int count) override;
     int WriteString(std::string_view bytes) override;
 
 private:
-    std::string_view source_;
+    bool Store(std::string_view bytes);
+
     char* block_ = nullptr;  // null when the stream only reads
-    std::size_t position_ = 0;
 };
 
 // A string that the caller owns: reading starts at its first byte, writing appends.
@@ -146,11 +162,13 @@ class StringStream : public CodecStream {
 public:
     explicit StringStream(ByteString& text, ProgressCallback progress = {}, int progressStep = 0);
 
-    int Read(void* buffer, int count) override;
     int WriteString(std::string_view bytes) override;
     std::uint64_t GetTotalSize64() const override {
         return static_cast<std::uint64_t>(text_.Length());
     }
+
+protected:
+    void Refill() override;
 
 private:
     ByteString& text_;

@@ -10,11 +10,9 @@
 #include "runtime/ByteString.h"
 #include "runtime/PackedStringList.h"
 
+// The attributes that files have here; hosts know 2, 4 and 32 for others.
 inline constexpr int kAttributeReadOnly = 1;
-inline constexpr int kAttributeHidden = 2;
-inline constexpr int kAttributeSystem = 4;
 inline constexpr int kAttributeDirectory = 16;
-inline constexpr int kAttributeArchive = 32;
 
 // The name as UTF-8; 434 when the code page is unknown.
 [[nodiscard]] int PathToUtf8(std::string_view name, std::uint32_t codePage, ByteString& utf8);
@@ -41,12 +39,12 @@ std::int64_t GetFileSizeByName(std::string_view name, std::uint32_t codePage = 0
                                 std::uint32_t codePage = 0);
 
 // --- Times, in milliseconds since 1970. ---
-// UTC; 1 when the times cannot be read, 3 when the file cannot be opened.
+// UTC; 0, or 3 when the file cannot be opened.
 [[nodiscard]] int GetFileTimesByName(std::string_view name, std::int64_t& modified,
                                      std::int64_t& accessed, std::int64_t& created,
                                      std::uint32_t codePage = 0);
 std::int64_t GetFileModifiedLocal(std::string_view name, std::uint32_t codePage = 0);  // or 0
-// UTC; sets those above 0. 3 when the file cannot be opened, 1 when the times cannot be set.
+// UTC; sets those above 0. 0, or 3 when the file cannot be changed.
 [[nodiscard]] int SetFileTimesByName(std::string_view name, std::int64_t modified,
                                      std::int64_t accessed, std::int64_t created,
                                      std::uint32_t codePage = 0);
