@@ -1,0 +1,74 @@
+// The core that readers, writers and translators share: the schemas, the handlers of the EDI
+// standards with the one selected, and the settings of both.
+//
+// It owns the handlers, each made when it is first selected and kept from then on.
+#pragma once
+
+#include <array>
+#include <memory>
+
+#include "edi/engine/EdiStandard.h"
+#include "edi/engine/Validation.h"
+#include "edi/schema/SchemaSet.h"
+#include "runtime/ObjectBase.h"
+
+class EdiEngine : public ObjectBase, public ValidationReportHook {
+public:
+    enum class Strictness : int { Ignore, Warn, Fail };
+
+    EdiEngine();
+    ~EdiEngine() override;
+
+    // Gives every setting its default and selects X12.
+    void InitStandards();
+    // Any number is kept as the selected one; a number without handler changes nothing else.
+    [[nodiscard]] virtual int SelectStandard(int id);
+    int SelectedStandard() const { return standardId_; }
+    EdiStandard& Standard() const { return *standard_; }
+
+    void SetCheckQualifiers(bool check);
+    void SetRepetitionFlag(bool isa11IsRepetitionSeparator);
+    // "Fail" or 2, "Warn" or 1, any other text ignores findings.
+    void SetStrictSchemaValidation(std::string_view text);
+    int GetSyntaxVersion() const;  // of EDIFACT, 0 for other standards
+    void SetSyntaxVersion(int version);
+
+    // The delimiter in question, as in &EdiDelimiters::elementSeparator.
+    char GetDelimiter(char EdiDelimiters::*delimiter) const;
+    void SetDelimiter(char EdiDelimiters::*delimiter, char byte);
+
+    int GetSchemaFormat() const { return schemaFormat_; }
+    void SetSchemaFormat(int format) { schemaFormat_ = format; }
+    [[nodiscard]] virtual int LoadSchema(const char* path);
+    [[nodiscard]] virtual int CopySchemasFrom(const EdiEngine& other);
+    const SchemaSet& Schemas() const { return schemas_; }
+    std::shared_ptr<const SchemaTransactionSet> ResolveTransactionSchema(
+        std::string_view transactionType) const;
+
+    [[nodiscard]] int Config(const ConfigSetting& request, ByteString& reply) override;
+    // Raises a warning, fails with 1099 or drops the finding.
+    [[nodiscard]] int Report(const ValidationWarning& warning) override;
+    bool WantsFindings() const override { return strictness_ != Strictness::Ignore; }
+
+protected:
+    // Raises the Warning event; writers replace it by one of their own.
+    virtual int ReportWarning(const ValidationWarning& warning);
+    // A delimiter as the answer to a setting's query.
+    static int FormatDelimiter(char byte, ByteString& reply);
+
+private:
+    static const struct SettingRow kSettings[];
+
+    int standardId_ = 0;
+    int schemaFormat_ = 0;
+    Strictness strictness_ = Strictness::Warn;
+    SchemaSettings schemaSettings_;
+    ByteString jsonKeyPrefix_;
+    bool isa11IsRepetitionSeparator_ = true;
+    bool checkIsaQualifiers_ = true;
+    bool outputCommentsToJson_ = true;
+    int useXmlComments_ = 0;
+    SchemaSet schemas_;
+    std::array<std::unique_ptr<EdiStandard>, kStandardCount> standards_;
+    EdiStandard* standard_ = nullptr;
+};

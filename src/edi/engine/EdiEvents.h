@@ -1,0 +1,42 @@
+// The events of the readers and translators.
+#pragma once
+
+#include "runtime/EventSink.h"
+
+namespace edi_events {
+
+inline constexpr EventParameterKind kText = EventParameterKind::Text;
+inline constexpr EventParameterKind kInteger = EventParameterKind::Integer;
+
+inline constexpr EventType kEndFunctionalGroup{
+    "EndFunctionalGroup",
+    {{"Tag", kText}, {"ControlNumber", kText}, {"Count", kInteger}, {"FullSegment", kText}}};
+inline constexpr EventType kEndInterchange{
+    "EndInterchange", {{"Tag", kText}, {"ControlNumber", kText}, {"FullSegment", kText}}};
+inline constexpr EventType kEndLoop{"EndLoop"};
+inline constexpr EventType kEndTransaction{
+    "EndTransaction",
+    {{"Tag", kText}, {"ControlNumber", kText}, {"Count", kInteger}, {"FullSegment", kText}}};
+inline constexpr EventType kResolveSchema{"ResolveSchema",
+                                          {{"TransactionCode", kText}, {"StandardVersion", kText}}};
+inline constexpr EventType kSegment{
+    "Segment", {{"Tag", kText}, {"Name", kText}, {"LoopName", kText}, {"FullSegment", kText}}};
+inline constexpr EventType kStartFunctionalGroup{
+    "StartFunctionalGroup", {{"Tag", kText}, {"ControlNumber", kText}, {"FullSegment", kText}}};
+inline constexpr EventType kStartInterchange{
+    "StartInterchange", {{"Tag", kText}, {"ControlNumber", kText}, {"FullSegment", kText}}};
+inline constexpr EventType kStartLoop{"StartLoop", {{"Name", kText}}};
+inline constexpr EventType kStartTransaction{
+    "StartTransaction",
+    {{"Tag", kText}, {"ControlNumber", kText}, {"Code", kText}, {"FullSegment", kText}}};
+inline constexpr EventType kWarning{"Warning",
+                                    {{"WarnCode", kInteger},
+                                     {"Message", kText},
+                                     {"SegmentNumber", kInteger},
+                                     {"SegmentTag", kText},
+                                     {"TechnicalErrorCode", kText},
+                                     {"SegmentErrorCode", kText},
+                                     {"ElementErrorCode", kText},
+                                     {"ElementPosition", kInteger}}};
+
+}  // namespace edi_events

@@ -1,0 +1,143 @@
+// Turns bytes into checked structure: finds the interchange header of its standard, cuts what
+// follows into segments, follows envelope and schema, checks, and tells a listener.
+//
+// Bytes arrive in blocks of any size, and no state depends on where a block ends. The parser owns
+// its tokenizers, the segment that it works on and the cursor. It borrows the standard, the
+// listener and the report hook, which must outlive it, and holds the schema of the open transaction
+// together with others. The listener may do anything but feed, reset or destroy the parser.
+//
+// Sources: EdiParser.cpp (bytes to segments), HeaderDetection.cpp (interchange headers),
+// SegmentProcessing.cpp (what follows a complete segment).
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "edi/engine/EdiParserListener.h"
+#include "edi/engine/EdiSegment.h"
+#include "edi/engine/EdiSegmentScanner.h"
+#include "edi/engine/EdiStandard.h"
+#include "edi/engine/EdiTokenizer.h"
+#include "edi/engine/SchemaCursor.h"
+#include "edi/engine/Validation.h"
+
+class EdiParser {
+public:
+    // The owner keeps the texts of errors.
+    EdiParser(ObjectBase& owner, EdiParserListener& listener, ValidationReportHook& hook);
+    EdiParser(const EdiParser&) = delete;
+    EdiParser& operator=(const EdiParser&) = delete;
+    ~EdiParser();
+
+    // Settings; ResetState keeps them.
+    bool allowShortIsa = false;
+    bool allowTrailingSeparator = true;
+    bool crossFieldValidation = false;
+
+    void SetStandard(EdiStandard* standard);
+    EdiStandard* Standard() const { return standard_; }
+    // Forgets everything that was read.
+    void ResetState();
+
+    // Opens the interchange of a standard whose data has no interchange header.
+    [[nodiscard]] int BeginParse();
+    // The first error ends the block; the byte that caused it is lost, and the state stays.
+    [[nodiscard]] int Feed(std::string_view block);
+    [[nodiscard]] int FeedChar(char byte) { return Feed({&byte, 1}); }
+    // End of the input: ends the segment in progress, and the structures that have no trailer.
+    [[nodiscard]] int Finish();
+
+    // Every byte since the last segment that was read from the input and processed; during an event
+    // the text of its segment, with the line end that followed the one before. NUL-ended.
+    const std::string& FullSegment() const { return raw_; }
+    std::string_view GetPendingText() const { return raw_; }
+    // Bytes that were read without error. The byte whose event is running, or that failed, counts
+    // only when asked for.
+    std::uint64_t BytesParsed(bool withCurrentByte) const {
+        return bytesDone_ + (withCurrentByte && insideByte_ ? 1 : 0);
+    }
+    // Whether the input itself told the delimiters of the open interchange.
+    bool DelimitersKnown() const { return delimitersKnown_; }
+    const SchemaTransactionSet* TransactionSchema() const { return schema_.get(); }
+
+private:
+    enum class Reading { Header, Scanner, Tokenizer, FixedRecord, Document };
+
+    // --- EdiParser.cpp ---
+    int FeedBody(std::string_view block, std::size_t& used);
+    int ScanBlock(std::string_view block, std::size_t& used);
+    int TokenizeBlock(std::string_view block, std::size_t& used);
+    int ReadRecords(std::string_view block, std::size_t& used);
+    int ReadDocument(std::string_view block, std::size_t& used);
+    int TakeRaw(std::string_view bytes);
+    int ResolveTag();
+    int FinishSegment();
+    void StartBody();
+
+    // --- HeaderDetection.cpp ---
+    int CollectHeader(std::string_view block, std::size_t& used);
+    int ProcessHeaderSegment();
+    int OpenInterchange();
+    int CloseInterchange();
+    int CloseTransaction();
+
+    // --- SegmentProcessing.cpp ---
+    // What every complete segment goes through.
+    int ProcessSegment(EdiSegment& segment);
+    int CheckHeaderSegment(EdiSegment& segment);
+    int ProcessInterchangeHeader(EdiSegment& segment);
+    int ProcessInterchangeTrailer(EdiSegment& segment);
+    int ProcessGroupHeader(EdiSegment& segment);
+    int ProcessGroupTrailer(EdiSegment& segment);
+    int ProcessTransactionHeader(EdiSegment& segment);
+    int ProcessTransactionTrailer(EdiSegment& segment);
+    int ProcessDataSegment(EdiSegment& segment);
+    int ValidateSegment(EdiSegment& segment);
+    int StartTransactionSchema(const EdiSegment& header);
+    int ResolveTransactionSchema(std::string_view transactionType);
+    int MatchSegment(EdiSegment& segment);
+    int CheckTrailerCount(int warningCode, const EdiSegment& trailer, int actual);
+    int CheckControlNumber(int warningCode, const EdiSegment& trailer, const ByteString& expected);
+    int ReportSegmentWarning(int code, const EdiSegment& segment, std::string_view text,
+                             std::string_view interchangeCode, std::string_view elementCode);
+
+    // What is open, and what its trailers will be compared with.
+    struct EnvelopeState {
+        bool interchangeOpen = false;
+        bool transactionOpen = false;
+        unsigned segmentNumber = 0;
+        unsigned segments = 0;      // in the transaction
+        unsigned transactions = 0;  // in the group, or in the interchange without groups
+        unsigned groups = 0;
+        ByteString interchangeControlNumber;
+        ByteString groupControlNumber;
+        ByteString transactionControlNumber;
+    };
+
+    ObjectBase& owner_;
+    EdiParserListener& listener_;
+    ValidationReportHook& hook_;
+    EdiStandard* standard_ = nullptr;
+
+    Reading reading_ = Reading::Header;
+    std::string raw_;
+    std::string header_;  // an interchange header in progress
+    bool serviceStringRead_ = false;
+    bool delimitersKnown_ = false;
+    bool insideByte_ = false;
+    std::uint64_t bytesDone_ = 0;
+
+    EdiSegmentScanner scanner_;
+    EdiTokenizer tokenizer_;
+    EdiSegment segment_;           // read from the input
+    EdiSegment builtInterchange_;  // headers and trailers that the data leaves out
+    EdiSegment builtTransaction_;
+
+    EnvelopeState envelope_;
+    SchemaCursor cursor_;
+    std::shared_ptr<const SchemaTransactionSet> schema_;
+    int structureFindings_ = -1;  // of the segment in progress; -1 when not checked
+};

@@ -1,0 +1,244 @@
+// One segment: its tag and its elements, with their repetitions, components and sub-components.
+// The tokenizers fill it from input bytes, the writer from the host's calls, and the readers of the
+// XML and JSON forms from their documents.
+//
+// It is flat: one text, one list of parts in document order and one list that says where each
+// element starts. Reset keeps the memory, so the segment that a parse reuses stops allocating after
+// the first few. EdiElement and EdiComponentValue are small handles for reading; every change goes
+// through the segment. Handles and texts are valid until the next change; the changes below that
+// serve reading (cursors and names) leave them valid.
+//
+// The definition is borrowed from a schema or from the built-in envelope tables. A SchemaSet keeps
+// every definition that it ever handed out, so a segment may live as long as its engine.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "edi/engine/EdiDelimiters.h"
+#include "runtime/ObjectBase.h"
+
+class EdiSegment;
+class SchemaElement;
+class SchemaSegment;
+
+// A component, or a sub-component, of one repetition. False when there is none.
+class EdiComponentValue {
+public:
+    EdiComponentValue() = default;
+
+    explicit operator bool() const { return segment_ != nullptr; }
+    // NUL-ended. With sub-components: these joined by the delimiters that they were read with.
+    std::string_view Value() const;
+    // The id of the definition, or its alias when schema names are asked for; empty when unbound.
+    std::string_view GetName() const;
+    const SchemaElement* Definition() const;
+    // By its definition; without one, whether it has sub-components.
+    bool IsComposite() const;
+    // The next one of the same parent. Use it for loops: access by index counts from the start.
+    EdiComponentValue Next() const;
+
+    int SubComponentCount() const;
+    EdiComponentValue FirstSubComponent() const;
+    EdiComponentValue GetSubComponent(int index) const;
+    // Without the empty ones at the end; a required one of a required component stays.
+    int TrimmedSubComponentCount() const;
+
+private:
+    friend class EdiElement;
+    EdiComponentValue(const EdiSegment* segment, std::uint32_t part, const SchemaElement* parent,
+                      int index)
+        : segment_(segment), part_(part), index_(index), parent_(parent) {}
+
+    const EdiSegment* segment_ = nullptr;
+    std::uint32_t part_ = 0;
+    int index_ = 0;
+    const SchemaElement* parent_ = nullptr;  // definition of the element or component around it
+};
+
+// One element, seen at one of its repetitions: the selected one when it comes from the segment.
+class EdiElement {
+public:
+    EdiElement() = default;
+
+    explicit operator bool() const { return segment_ != nullptr; }
+    // The position in the segment, from 0.
+    int Index() const { return static_cast<int>(element_); }
+    // The id of the definition, or its alias when schema names are asked for; without definition
+    // the tag and the position (BEG01). NUL-ended.
+    std::string_view GetName() const;
+    std::string_view Alias() const;
+    const SchemaElement* Definition() const;
+    // By its definition; without one, whether this repetition has components.
+    bool IsComposite() const;
+    // A missing definition counts as optional.
+    bool IsOptional() const;
+
+    int RepetitionCount() const;
+    // The same element at its first or next repetition. Use them for loops.
+    EdiElement FirstRepetition() const;
+    EdiElement NextRepetition() const;
+
+    // Of this repetition. NUL-ended; the components joined when there are any.
+    std::string_view Value() const;
+    bool HasValue() const;
+    // A plain value of an element that is defined as composite is its first component.
+    int ComponentCount() const;
+    EdiComponentValue FirstComponent() const;
+    EdiComponentValue GetComponent(int index) const;
+    bool HasComponent(std::string_view name) const;
+    // Without the empty ones at the end; a required one of a required element stays.
+    int TrimmedComponentCount() const;
+    int TrimmedRepetitionCount() const;
+
+private:
+    friend class EdiSegment;
+    EdiElement(const EdiSegment* segment, std::uint32_t element, std::uint32_t part)
+        : segment_(segment), element_(element), part_(part) {}
+
+    const EdiSegment* segment_ = nullptr;
+    std::uint32_t element_ = 0;
+    std::uint32_t part_ = 0;  // the part that stands for the repetition
+};
+
+class EdiSegment : public RootObject {
+public:
+    // A segment that needs more gives 200.
+    static constexpr std::size_t kMaxTextLength = 0x7FFFFFFF;
+    static constexpr std::size_t kMaxParts = std::size_t{1} << 24;
+
+    EdiSegment();
+    EdiSegment(const EdiSegment& other);
+    EdiSegment& operator=(const EdiSegment& other);
+    EdiSegment(EdiSegment&&) noexcept;
+    EdiSegment& operator=(EdiSegment&&) noexcept;
+    ~EdiSegment() override;
+
+    // Empties everything but the owner. The tag becomes that of the definition.
+    void Reset(const SchemaSegment* definition = nullptr);
+
+    // --- The segment itself ---
+    int Number() const { return number_; }
+    void SetNumber(int number) { number_ = number; }
+    // As read, or as the writer set it; NUL-ended.
+    std::string_view Tag() const { return {text_.data() + tagOffset_, tagLength_}; }
+    [[nodiscard]] int SetTag(std::string_view tag);
+    // The name that the schema gives the segment (N1_2), else the tag.
+    std::string_view GetTag() const;
+    const SchemaSegment* Definition() const { return definition_; }
+    // Elements and components take the definitions at their positions; values stay.
+    void BindDefinition(const SchemaSegment* definition) { definition_ = definition; }
+    // A descriptive name for the XML form, normally empty.
+    std::string_view SegmentName() const;
+    void SetSegmentName(std::string_view name);
+    // The delimiters that join the parts of composite values.
+    const EdiDelimiters& Delimiters() const { return delimiters_; }
+    void SetDelimiters(const EdiDelimiters& delimiters) { delimiters_ = delimiters; }
+
+    // --- Reading. Positions count from 0. ---
+    int ElementCount() const { return static_cast<int>(starts_.size()); }
+    EdiElement GetElement(int index) const;
+    // By name or alias, in any case.
+    EdiElement FindElementByName(std::string_view name) const;
+    // Whether an element of that name has a value.
+    bool HasElement(std::string_view name) const;
+    bool HasValueAt(int index) const;
+    // 1011 when there is no such element.
+    [[nodiscard]] int AppendElementText(int index, ByteString& out) const;
+    // Without the optional and empty elements at the end.
+    int TrimmedElementCount() const;
+
+    // --- Changing any position. Missing elements and components before it are added empty. ---
+    // Each works on the selected repetition. 1011 for a position that the definition does not have,
+    // 1020 for a value that does not fit the kind of the element.
+    [[nodiscard]] int EnsureElement(int element);
+    [[nodiscard]] int SetElementValue(int element, std::string_view value);
+    [[nodiscard]] int SetComponentValue(int element, int component, std::string_view value);
+    [[nodiscard]] int SetSubComponentValue(int element, int component, int subComponent,
+                                           std::string_view value);
+    // Adds an empty repetition at the element's end and selects it.
+    [[nodiscard]] int AddRepetition(int element);
+    // A name in place of that of the definition.
+    [[nodiscard]] int SetElementName(int element, std::string_view name);
+
+    // --- Building in document order, at the last element ---
+    [[nodiscard]] int AddElement(std::string_view value = {});
+    [[nodiscard]] int AddRepetition();
+    // The value of the last repetition, which has no components.
+    [[nodiscard]] int SetLastValue(std::string_view value);
+    // 1099 when the element is defined as simple.
+    [[nodiscard]] int AddComponent(std::string_view value);
+    [[nodiscard]] int AddSubComponent(std::string_view value);
+
+    // --- What a host selected: see the properties of the readers ---
+    // 1022 outside the repetitions.
+    [[nodiscard]] int SelectRepeat(int element, int repetition);
+    int SelectedRepeat(int element) const;
+    // 1011 outside the components of the selected repetition.
+    [[nodiscard]] int SelectComponent(int element, int component);
+    int SelectedComponent(int element) const;
+    void ResetCursors();
+    // Names are then the aliases of the definitions, where these have one.
+    void SetUseSchemaNames(bool use) { useSchemaNames_ = use; }
+
+    // --- Storing a segment in memory that the caller owns, 8-byte aligned ---
+    // Cursors, names and the owner are not kept.
+    std::size_t StoredSize() const;
+    void Store(void* memory) const;
+    void Load(const void* memory);
+
+private:
+    friend class EdiComponentValue;
+    friend class EdiElement;
+    friend class EdiSegmentScanner;
+
+    enum Level : std::uint64_t { kRepetition, kComponent, kSubComponent };
+    // A repetition, followed by its components, each followed by its sub-components. The text of a
+    // part that others follow below it is joined when somebody asks for it.
+    struct Part {
+        std::uint64_t offset : 31;
+        std::uint64_t length : 31;
+        std::uint64_t level : 2;
+    };
+    // What few segments need: cursors, own names, joined texts.
+    struct Extras;
+
+    std::string_view TextOf(const Part& part) const {
+        return {text_.data() + part.offset, part.length};
+    }
+    std::uint32_t EndOfElement(std::uint32_t element) const {
+        return element + 1 < starts_.size() ? starts_[element + 1]
+                                            : static_cast<std::uint32_t>(parts_.size());
+    }
+    // The first part behind `part` that does not lie below it.
+    std::uint32_t NextSibling(std::uint32_t part) const;
+    bool HasChildren(std::uint32_t part) const {
+        return part + 1 < parts_.size() && parts_[part + 1].level > parts_[part].level;
+    }
+    std::string_view ValueOf(std::uint32_t part) const;
+    std::string_view JoinedText(std::uint32_t part) const;
+    std::uint32_t SelectedPart(std::uint32_t element) const;
+    const SchemaElement* ElementDefinition(std::uint32_t element) const;
+    int StoreText(std::string_view text, std::size_t& offset);
+    int SetPartText(std::uint32_t part, std::string_view text);
+    int InsertPart(std::uint32_t position, std::uint32_t element, Level level,
+                   std::string_view text);
+    int EnsureChild(std::uint32_t parent, std::uint32_t element, int index, std::uint32_t& child);
+    int ReportMissingElement(int element) const;
+    Extras& NeedExtras() const;
+
+    int number_ = 0;
+    bool useSchemaNames_ = false;
+    EdiDelimiters delimiters_;
+    const SchemaSegment* definition_ = nullptr;
+    std::string text_;  // each value ends with a NUL
+    std::size_t tagOffset_ = 0;
+    std::size_t tagLength_ = 0;
+    std::vector<Part> parts_;
+    std::vector<std::uint32_t> starts_;  // for each element the part of its first repetition
+    mutable std::unique_ptr<Extras> extras_;
+};

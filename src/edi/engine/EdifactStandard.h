@@ -1,0 +1,40 @@
+// UN/EDIFACT: UNA, UNB, UNG, UNH, UNT, UNE, UNZ, in syntax versions 1 to 4.
+#pragma once
+
+#include "edi/engine/EdiStandard.h"
+
+// Takes the delimiters from a service string advice ("UNA" and up to six bytes); a space stands for
+// a delimiter that is not used.
+void ParseServiceStringAdvice(std::string_view text, EdiDelimiters& delimiters);
+
+class EdifactStandard final : public EdiStandard {
+public:
+    EdifactStandard() : EdiStandard(TableOf(StandardId::Edifact)) {}
+
+    void Restart() override;
+    void SetDelimiters(const EdiDelimiters& delimiters) override;
+    int SyntaxVersion() const { return syntaxVersion_; }
+    void SetSyntaxVersion(int version) { syntaxVersion_ = version; }
+    // Written into message headers.
+    void SetControllingAgency(std::string_view agency) { (void)agency_.Assign(agency); }
+
+    int ParseHeader(std::string_view text, EdiSegment& segment, bool& found) override;
+    int CheckHeader(EdiSegment& segment) override;
+    const SchemaSegment* GetEnvelopeDefinition(std::string_view tag) const override;
+    int GetServiceStringAdvice(ByteString& out) const override;
+    int BuildInterchangeHeader(EdiSegment& segment) override;
+    int BuildGroupHeader(EdiSegment& segment) override;
+    int BuildTransactionHeader(const SchemaTransactionSet* schema, std::string_view type,
+                               EdiSegment& segment) override;
+    int CheckControlNumberPresent(const EdiSegment& segment) const override;
+
+private:
+    void ChooseRepetitionSeparator();
+
+    int syntaxVersion_ = 1;
+    ByteString agency_{"UN"};
+    // Before syntax version 4 an asterisk is plain text, unless somebody named it as separator.
+    char repetitionSeparator_ = TableOf(StandardId::Edifact).delimiters.repetitionSeparator;
+    bool repetitionNamed_ = false;
+    bool serviceStringRead_ = false;
+};

@@ -1,0 +1,71 @@
+// Findings of validation, and the checks of one segment that make them.
+#pragma once
+
+#include <string_view>
+
+class EdiSegment;
+class SchemaNode;
+class SchemaSegment;
+
+// One finding, with the three codes that an acknowledgment of X12 reports it by. The texts are
+// NUL-ended, and valid while it is reported.
+struct ValidationWarning {
+    int code = 0;
+    std::string_view text;
+    int segmentNumber = 0;
+    std::string_view segmentTag;
+    std::string_view interchangeCode = "000";  // TA1 note code
+    std::string_view segmentCode = "8";        // 997 or 999 segment syntax error
+    std::string_view elementCode;              // 997 or 999 data element syntax error
+    int elementPosition = 0;
+};
+
+// Where findings go. Every engine is one: it raises the Warning event, fails or drops the finding.
+class ValidationReportHook {
+public:
+    // 0 to go on; every check passes another code up at once.
+    [[nodiscard]] virtual int Report(const ValidationWarning& warning) = 0;
+    // False while every finding would be dropped: the checks of a segment can then be left out.
+    virtual bool WantsFindings() const { return true; }
+
+protected:
+    ~ValidationReportHook() = default;
+};
+
+// Counts findings and passes them on, if there is a hook behind it.
+class CountingReportHook final : public ValidationReportHook {
+public:
+    explicit CountingReportHook(ValidationReportHook* next = nullptr) : next_(next) {}
+    int Count() const { return count_; }
+    [[nodiscard]] int Report(const ValidationWarning& warning) override {
+        ++count_;
+        return next_ == nullptr ? 0 : next_->Report(warning);
+    }
+
+private:
+    ValidationReportHook* next_;
+    int count_ = 0;
+};
+
+// --- Checks of one segment. Each does nothing without a hook or a definition. ---
+
+// Against a definition that the segment need not be bound to.
+[[nodiscard]] int ValidateSegmentStructure(const EdiSegment& segment,
+                                           const SchemaSegment* definition,
+                                           ValidationReportHook* hook);
+// Against the segment's own definition.
+[[nodiscard]] int ValidateSegmentElements(const EdiSegment& segment, ValidationReportHook* hook,
+                                          bool allowTrailingSeparator);
+// The one finding that ValidateSegmentElements can still make after ValidateSegmentStructure found
+// nothing for the same definition.
+[[nodiscard]] int CheckTrailingSeparator(const EdiSegment& segment, ValidationReportHook* hook);
+// The syntax rules of the segment's definition and of its composites.
+[[nodiscard]] int ValidateSegmentRules(const EdiSegment& segment, ValidationReportHook* hook);
+
+// --- Checks of the schema cursor ---
+
+// `tag` is that of the segment that arrived instead; empty for none.
+[[nodiscard]] int ReportMissingRequired(const SchemaNode& child, ValidationReportHook* hook,
+                                        int segmentNumber, std::string_view tag);
+[[nodiscard]] int CheckOccurrences(const SchemaNode& child, ValidationReportHook* hook, int count,
+                                   int segmentNumber, std::string_view tag);

@@ -1,0 +1,31 @@
+// ANSI X12: ISA, GS, ST, SE, GE, IEA.
+#pragma once
+
+#include "edi/engine/EdiStandard.h"
+
+class X12Standard final : public EdiStandard {
+public:
+    X12Standard() : EdiStandard(TableOf(StandardId::X12)) {}
+
+    void Restart() override;
+    // Whether ISA11 of newer versions names the repetition separator. Restart clears it.
+    void SetRepetitionFlag(bool isa11IsSeparator) { isa11IsSeparator_ = isa11IsSeparator; }
+    // Elements of the interchange header may from now on be shorter than defined.
+    void AcceptShortHeader() { shortHeader_ = true; }
+
+    bool AllowsRepetition() const override;
+    int ParseHeader(std::string_view text, EdiSegment& segment, bool& found) override;
+    int CheckHeader(EdiSegment& segment) override;
+    const SchemaSegment* GetEnvelopeDefinition(std::string_view tag) const override;
+    int BuildInterchangeHeader(EdiSegment& segment) override;
+    int BuildGroupHeader(EdiSegment& segment) override;
+    int BuildTransactionHeader(const SchemaTransactionSet* schema, std::string_view type,
+                               EdiSegment& segment) override;
+    int CheckControlNumberPresent(const EdiSegment& segment) const override;
+
+private:
+    int CheckInterchangeHeader(const EdiSegment& segment) const;
+
+    bool isa11IsSeparator_ = false;
+    bool shortHeader_ = false;
+};
