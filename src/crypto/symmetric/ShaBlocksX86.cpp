@@ -83,9 +83,9 @@ using Lanes = std::uint64_t __attribute__((vector_size(8 * kLanes)));
 [[gnu::always_inline]] inline void FourSchedules(Lanes (&inputs)[80], const std::uint8_t* data) {
     Lanes schedule[16];
     for (int i = 0; i < 16; i++) {
-        for (int lane = 0; lane < kLanes; lane++) {
-            schedule[i][lane] = LoadBig<std::uint64_t>(data + 128 * lane + 8 * i);
-        }
+        const std::uint8_t* word = data + 8 * i;
+        schedule[i] = Lanes{LoadBig<std::uint64_t>(word), LoadBig<std::uint64_t>(word + 128),
+                            LoadBig<std::uint64_t>(word + 256), LoadBig<std::uint64_t>(word + 384)};
         inputs[i] = schedule[i] + kSha512RoundConstants[i];
     }
     for (int round = 16; round < 80; round += 16) {
