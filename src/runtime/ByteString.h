@@ -85,8 +85,17 @@ public:
     [[nodiscard]] int AppendHexLower(const void* bytes, std::int64_t count);
     // Skips what is not in the alphabet and ends at "=" or NUL.
     [[nodiscard]] int Base64DecodeInPlace(bool urlSafe);
+    // "=" before anything but two hex digits stays as it is; a last "=" goes. Soft line breaks
+    // stay.
+    [[nodiscard]] int QuotedPrintableDecodeInPlace();
+    // Two digits for each byte.
+    [[nodiscard]] int HexEncodeInPlace(bool lowerCase);
     // A pair that is not two hex digits appends 0xFF.
     [[nodiscard]] int AppendHexDecoded(const char* text);
+    // Lines of 16 bytes: the prefix, the offset, the bytes in hex and as characters. A negative
+    // count takes the text up to its NUL. No line end follows the last line.
+    [[nodiscard]] int AppendHexDump(const void* bytes, std::int64_t count,
+                                    std::string_view prefix = {});
     // Puts a backslash before tab, vertical tab, quote and backslash, in a text that holds a quote
     // or a backslash; other texts are appended unchanged.
     [[nodiscard]] int AppendEscaped(const char* text);

@@ -1,71 +1,14 @@
 // The byte encodings of ByteString and its parsers for received text. Encoders know the length of
 // their result: they grow the string once and write into it.
 #include <algorithm>
-#include <array>
 #include <cstring>
 
 #include "runtime/ByteString.h"
-#include "runtime/TextHelpers.h"
+#include "runtime/codec/Base64.h"
+#include "runtime/codec/Escapes.h"
+#include "runtime/codec/QuotedPrintable.h"
 
 namespace {
-
-constexpr std::string_view kBase64Alphabet =
-    "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
-constexpr std::string_view kBase64UrlAlphabet =
-    "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_";
-
-// The two characters of every 12-bit value: half the look-ups of a table of single characters.
-using Base64Pairs = std::array<std::array<char, 2>, 4096>;
-
-constexpr Base64Pairs MakeBase64Pairs(std::string_view alphabet) {
-    Base64Pairs pairs{};
-    for (std::size_t i = 0; i < pairs.size(); ++i) {
-        pairs[i] = {alphabet[i / 64], alphabet[i % 64]};
-    }
-    return pairs;
-}
-constexpr Base64Pairs kBase64Pairs = MakeBase64Pairs(kBase64Alphabet);
-constexpr Base64Pairs kBase64UrlPairs = MakeBase64Pairs(kBase64UrlAlphabet);
-
-// The value of every character; 0xFF outside the alphabet.
-using Base64Values = std::array<std::uint8_t, 256>;
-constexpr std::uint8_t kNoBase64 = 0xFF;
-
-constexpr Base64Values MakeBase64Values(std::string_view alphabet) {
-    Base64Values values{};
-    values.fill(kNoBase64);
-    for (std::size_t i = 0; i < alphabet.size(); ++i) {
-        values[static_cast<unsigned char>(alphabet[i])] = static_cast<std::uint8_t>(i);
-    }
-    return values;
-}
-constexpr Base64Values kBase64Values = MakeBase64Values(kBase64Alphabet);
-constexpr Base64Values kBase64UrlValues = MakeBase64Values(kBase64UrlAlphabet);
-
-// Encodes groups of three bytes and returns the end of the output.
-char* EncodeGroups(const char* bytes, std::int64_t groups, const Base64Pairs& pairs, char* out) {
-    const auto* in = reinterpret_cast<const std::uint8_t*>(bytes);
-    for (; groups > 0; --groups, in += 3, out += 4) {
-        std::memcpy(out, pairs[in[0] << 4 | in[1] >> 4].data(), 2);
-        std::memcpy(out + 2, pairs[(in[1] & 15) << 8 | in[2]].data(), 2);
-    }
-    return out;
-}
-
-// Writes the characters of a last group of one or two bytes, without padding.
-void EncodeRest(const char* bytes, std::int64_t rest, const Base64Pairs& pairs, char* out) {
-    const char last[3] = {bytes[0], rest == 2 ? bytes[1] : '\0', '\0'};
-    char group[4];
-    EncodeGroups(last, 1, pairs, group);
-    std::memcpy(out, group, static_cast<std::size_t>(rest) + 1);
-}
-
-// The byte of two hex digits; -1 when they are none.
-int HexPairValue(const char* digits) {
-    const int high = HexDigitValue(digits[0]);
-    const int low = high < 0 ? -1 : HexDigitValue(digits[1]);
-    return low < 0 ? -1 : high * 16 + low;
-}
 
 // The position behind the line that holds the position. The line break itself is left to a decoder
 // that skips it.
@@ -84,62 +27,29 @@ int ByteString::AppendBase64(const void* bytes, std::int64_t count, bool wrap, i
     if (count > kMaxLength) {
         return kOutOfMemory.code;
     }
-    const std::int64_t groups = count / 3;
-    const std::int64_t rest = count % 3;
-    const std::int64_t lastLength = rest == 0 ? 0 : urlSafe ? rest + 1 : 4;
-    const std::int64_t groupsPerLine = lineLength > 0 && lineLength % 4 == 0 ? lineLength / 4 : 16;
-    const std::int64_t breaks = wrap ? (groups + (rest != 0) - 1) / groupsPerLine : 0;
-
+    const int length = lineLength > 0 && lineLength % 4 == 0 ? lineLength : 64;
+    Base64Encoder encoder(urlSafe, wrap ? length : 0);
     const int oldLength = Length();
     const auto* in = static_cast<const char*>(bytes);
-    RETURN_IF_ERROR(Extend(groups * 4 + lastLength + breaks * 2, in));
-    const Base64Pairs& pairs = urlSafe ? kBase64UrlPairs : kBase64Pairs;
-    char* out = Data() + oldLength;
-    std::int64_t left = groups;
-    for (std::int64_t i = 0; i < breaks; ++i) {
-        const std::int64_t line = std::min(left, groupsPerLine);
-        out = EncodeGroups(in, line, pairs, out);
-        *out++ = '\r';
-        *out++ = '\n';
-        in += line * 3;
-        left -= line;
-    }
-    out = EncodeGroups(in, left, pairs, out);
-    if (rest != 0) {
-        std::memset(out, '=', static_cast<std::size_t>(lastLength));
-        EncodeRest(in + left * 3, rest, pairs, out);
-    }
-    return 0;
+    RETURN_IF_ERROR(Extend(encoder.MostOutput(count), in));
+    BlockCodec::Block block{in, in + count, true, Data() + oldLength};
+    RETURN_IF_ERROR(encoder.Convert(block));
+    return SetLength(block.out - Data());
 }
 
 int ByteString::Base64DecodeInPlace(bool urlSafe) {
-    const Base64Values& values = urlSafe ? kBase64UrlValues : kBase64Values;
-    const std::uint8_t* in = Bytes();
-    const std::uint8_t* end = in + Length();
-    std::uint8_t* out = Bytes();
-    std::uint32_t bits = 0;
-    int pending = 0;  // characters collected in `bits`
-    while (in < end && *in != '=' && *in != 0) {
-        const std::uint8_t value = values[*in++];
-        if (value == kNoBase64) {
-            continue;
-        }
-        bits = bits << 6 | value;
-        if (++pending == 4) {
-            *out++ = static_cast<std::uint8_t>(bits >> 16);
-            *out++ = static_cast<std::uint8_t>(bits >> 8);
-            *out++ = static_cast<std::uint8_t>(bits);
-            pending = 0;
-        }
-    }
-    if (pending >= 2) {
-        bits <<= 6 * (4 - pending);
-        *out++ = static_cast<std::uint8_t>(bits >> 16);
-        if (pending == 3) {
-            *out++ = static_cast<std::uint8_t>(bits >> 8);
-        }
-    }
-    return SetLength(out - Bytes());
+    const std::string_view text = View().substr(0, View().find('\0'));
+    BaseDecoder decoder(urlSafe ? kBase64UrlAlphabet : kBase64Alphabet, false);
+    BlockCodec::Block block{Data(), Data() + std::min(text.find('='), text.size()), true, Data()};
+    RETURN_IF_ERROR(decoder.Convert(block));
+    return SetLength(block.out - Data());
+}
+
+int ByteString::QuotedPrintableDecodeInPlace() {
+    QuotedPrintableDecoder decoder(kQuotedPrintableText);
+    BlockCodec::Block block{Data(), Data() + Length(), true, Data()};
+    RETURN_IF_ERROR(decoder.Convert(block));
+    return SetLength(block.out - Data());
 }
 
 int ByteString::AppendHexLower(const void* bytes, std::int64_t count) {
@@ -152,12 +62,15 @@ int ByteString::AppendHexLower(const void* bytes, std::int64_t count) {
     const int oldLength = Length();
     const auto* in = static_cast<const char*>(bytes);
     RETURN_IF_ERROR(Extend(count * 2, in));
-    char* out = Data() + oldLength;
-    for (; count > 0; --count) {
-        const auto byte = static_cast<unsigned char>(*in++);
-        *out++ = "0123456789abcdef"[byte >> 4];
-        *out++ = "0123456789abcdef"[byte & 15];
-    }
+    EncodeHex({in, static_cast<std::size_t>(count)}, true, Data() + oldLength);
+    return 0;
+}
+
+int ByteString::HexEncodeInPlace(bool lowerCase) {
+    ByteString encoded;
+    RETURN_IF_ERROR(encoded.SetLength(std::int64_t{Length()} * 2));
+    EncodeHex(View(), lowerCase, encoded.Data());
+    *this = std::move(encoded);
     return 0;
 }
 
@@ -167,9 +80,35 @@ int ByteString::AppendHexDecoded(const char* text) {
     RETURN_IF_ERROR(decoded.SetLength(static_cast<std::int64_t>(digits.size() + 1) / 2));
     for (int i = 0; i < decoded.Length(); ++i) {
         // A lone last character is read together with the terminator, which is no digit.
-        decoded.Data()[i] = static_cast<char>(HexPairValue(text + 2 * i));
+        decoded.Data()[i] = static_cast<char>(HexPairToByte(text[2 * i], text[2 * i + 1]));
     }
     return AppendString(decoded);
+}
+
+int ByteString::AppendHexDump(const void* bytes, std::int64_t count, std::string_view prefix) {
+    constexpr std::size_t kBytesPerLine = 16;
+    constexpr std::size_t kTextColumn = 51;
+    const auto* start = static_cast<const char*>(bytes);
+    std::string_view data = count < 0 ? ViewOf(start)
+                            : start == nullptr
+                                ? std::string_view()
+                                : std::string_view(start, static_cast<std::size_t>(count));
+    ByteString dump;  // the data may lie in this string
+    for (unsigned offset = 0; !data.empty(); offset += kBytesPerLine) {
+        char line[kTextColumn + kBytesPerLine];
+        std::memset(line, ' ', sizeof line);
+        const std::string_view row = data.substr(0, kBytesPerLine);
+        for (std::size_t i = 0; i < row.size(); ++i) {
+            EncodeHex(row.substr(i, 1), false, line + 3 * i);
+            line[kTextColumn + i] = row[i] >= 32 && row[i] <= 126 ? row[i] : '.';
+        }
+        RETURN_IF_ERROR(dump.Append(offset == 0 ? "" : "\r\n"));
+        RETURN_IF_ERROR(dump.Append(prefix));
+        RETURN_IF_ERROR(dump.AppendFormat("%08X  ", offset));
+        RETURN_IF_ERROR(dump.Append(line, sizeof line));
+        data.remove_prefix(row.size());
+    }
+    return AppendString(dump);
 }
 
 int ByteString::AppendEscaped(const char* text) {
@@ -203,17 +142,15 @@ int ByteString::AppendQuoted(const char* text) {
 }
 
 int ByteString::AppendPercentEncoded(const char* text, const std::uint8_t (&safe)[96]) {
-    ByteString encoded;
-    for (const char c : ViewOf(text)) {
-        const auto byte = static_cast<unsigned char>(c);
-        if (byte >= 0x20 && byte < 0x80 && (safe[byte - 0x20] & 1) != 0) {
-            RETURN_IF_ERROR(encoded.AppendChar(c));
-            continue;
-        }
-        const char escape[3] = {'%', "0123456789ABCDEF"[byte >> 4], "0123456789ABCDEF"[byte & 15]};
-        RETURN_IF_ERROR(encoded.Append(escape, sizeof escape));
+    ByteSet unreserved{};
+    for (std::size_t i = 0; i < 96; ++i) {
+        unreserved[0x20 + i] = (safe[i] & 1) != 0;
     }
-    return AppendString(encoded);
+    const std::string_view plain = ViewOf(text);
+    ByteString encoded;
+    RETURN_IF_ERROR(encoded.SetLength(static_cast<std::int64_t>(plain.size()) * 3));
+    const char* end = EncodePercent(plain, unreserved, encoded.Data());
+    return Append(encoded.Data(), end - encoded.Data());
 }
 
 int ByteString::PercentDecode() {
@@ -229,11 +166,12 @@ int ByteString::PercentDecode() {
         if (end - in < 2) {
             break;
         }
-        int value = HexPairValue(in);
+        int value = HexPairToByte(in[0], in[1]);
         if (value < 0) {
             // Known to peers and kept: the character behind a bad "%" is dropped, and the next two
             // are tried as its digits.
-            value = HexPairValue(++in);
+            ++in;
+            value = HexPairToByte(in[0], in[1]);
         }
         if (value < 0) {
             ++in;
