@@ -4,6 +4,8 @@
 #include <bit>
 #include <cstdint>
 
+#include "crypto/symmetric/RoundVariables.h"
+
 struct Sha256Functions {
     using Word = std::uint32_t;
     static constexpr int kRounds = 64;
@@ -32,25 +34,18 @@ struct Sha512Functions {
     static constexpr Word Sigma1(Word x) { return std::rotr(x, 19) ^ std::rotr(x, 61) ^ x >> 6; }
 };
 
-// The working variables a to h. They never move: each round names them one place further on.
 template <class Functions>
-struct Sha2Working {
-    using Word = typename Functions::Word;
+using Sha2Variables = RoundVariables<typename Functions::Word, 8>;
 
-    // `input` is the word of the schedule plus the round constant.
-    template <int kRound>
-    [[gnu::always_inline]] void Round(Word input) {
-        const Word a = At<kRound>(0), b = At<kRound>(1), c = At<kRound>(2);
-        const Word e = At<kRound>(4), f = At<kRound>(5), g = At<kRound>(6);
-        const Word sum = At<kRound>(7) + input + Functions::Sum1(e) + (g ^ (e & (f ^ g)));
-        At<kRound>(3) += sum;
-        At<kRound>(7) = sum + Functions::Sum0(a) + ((a & b) | (c & (a | b)));
-    }
-
-    template <int kRound>
-    [[gnu::always_inline]] Word& At(int index) {
-        return words[(index - kRound) & 7];
-    }
-
-    Word words[8];
-};
+// `input` is the word of the schedule plus the round constant.
+template <class Functions, int kRound>
+[[gnu::always_inline]] inline void Sha2Round(Sha2Variables<Functions>& variables,
+                                             typename Functions::Word input) {
+    const auto at = [&](int index) -> auto& {
+        return variables.template At<kRound>(index);
+    };
+    const auto a = at(0), b = at(1), c = at(2), e = at(4), f = at(5), g = at(6);
+    const auto sum = at(7) + input + Functions::Sum1(e) + (g ^ (e & (f ^ g)));
+    at(3) += sum;
+    at(7) = sum + Functions::Sum0(a) + ((a & b) | (c & (a | b)));
+}

@@ -1,6 +1,5 @@
 #include "crypto/symmetric/ShaBlocks.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "crypto/symmetric/ByteOrder.h"
@@ -40,87 +39,84 @@ constexpr std::array<std::uint32_t, 64> kSha256RoundConstants = [] {
 namespace {
 
 // Sixteen rounds at a time, so that all indices into the schedule are known when compiling.
-template <class Functions, class Word, std::size_t... kStep>
-[[gnu::always_inline]] inline void SixteenRounds(Sha2Working<Functions>& working, Word* schedule,
-                                                 const Word* constants, bool first,
-                                                 std::index_sequence<kStep...>) {
-    const auto next = [&](std::size_t i) {
+template <class Functions, class Word, int... kStep>
+[[gnu::always_inline]] inline void SixteenRounds(Sha2Variables<Functions>& variables,
+                                                 Word* schedule, const Word* constants, bool first,
+                                                 std::integer_sequence<int, kStep...>) {
+    const auto next = [&](int i) {
         if (!first) {
             schedule[i] += Functions::Sigma0(schedule[(i + 1) & 15]) + schedule[(i + 9) & 15] +
                            Functions::Sigma1(schedule[(i + 14) & 15]);
         }
         return schedule[i] + constants[i];
     };
-    (working.template Round<kStep>(next(kStep)), ...);
+    (Sha2Round<Functions, kStep>(variables, next(kStep)), ...);
 }
 
 template <class Functions, class Word>
 void Sha2Blocks(Word* state, const std::uint8_t* data, std::size_t count, const Word* constants) {
+    constexpr auto kSteps = std::make_integer_sequence<int, 16>();
     Word schedule[16];
     for (; count > 0; count--, data += sizeof schedule) {
         for (int i = 0; i < 16; i++) {
             schedule[i] = LoadBig<Word>(data + i * sizeof(Word));
         }
-        Sha2Working<Functions> working;
-        std::copy_n(state, 8, working.words);
-        SixteenRounds(working, schedule, constants, true, std::make_index_sequence<16>());
+        Sha2Variables<Functions> variables(state);
+        SixteenRounds<Functions>(variables, schedule, constants, true, kSteps);
         for (int round = 16; round < Functions::kRounds; round += 16) {
-            SixteenRounds(working, schedule, constants + round, false,
-                          std::make_index_sequence<16>());
+            SixteenRounds<Functions>(variables, schedule, constants + round, false, kSteps);
         }
-        for (int i = 0; i < 8; i++) {
-            state[i] += working.words[i];
-        }
+        variables.AddTo(state);
     }
 }
 
-struct Sha1Working {
-    std::uint32_t a, b, c, d, e;
+std::uint32_t Sha1Mix(int phase, std::uint32_t b, std::uint32_t c, std::uint32_t d) {
+    switch (phase) {
+        case 0:
+            return d ^ (b & (c ^ d));
+        case 2:
+            return (b & c) | (d & (b | c));
+        default:
+            return b ^ c ^ d;
+    }
+}
 
-    [[gnu::always_inline]] void Round(std::uint32_t mixed, std::uint32_t input) {
-        const std::uint32_t next = std::rotl(a, 5) + mixed + e + input;
-        e = d;
-        d = c;
-        c = std::rotl(b, 30);
-        b = a;
-        a = next;
+template <int kRound>
+[[gnu::always_inline]] inline void Sha1Round(RoundVariables<std::uint32_t, 5>& variables,
+                                             std::uint32_t* schedule) {
+    constexpr std::uint32_t kConstants[] = {0x5a827999, 0x6ed9eba1, 0x8f1bbcdc, 0xca62c1d6};
+    constexpr int kPhase = kRound / 20;
+    std::uint32_t& word = schedule[kRound & 15];
+    if constexpr (kRound >= 16) {
+        word = std::rotl(word ^ schedule[(kRound + 2) & 15] ^ schedule[(kRound + 8) & 15] ^
+                             schedule[(kRound + 13) & 15],
+                         1);
     }
-};
+    const auto at = [&](int index) -> auto& {
+        return variables.template At<kRound>(index);
+    };
+    at(4) += word + kConstants[kPhase] + Sha1Mix(kPhase, at(1), at(2), at(3)) + std::rotl(at(0), 5);
+    at(1) = std::rotl(at(1), 30);
+}
 
-void Sha1Block(std::uint32_t* state, const std::uint8_t* data) {
-    std::uint32_t schedule[80];
-    for (int i = 0; i < 16; i++) {
-        schedule[i] = LoadBig<std::uint32_t>(data + 4 * i);
-    }
-    for (int i = 16; i < 80; i++) {
-        schedule[i] =
-            std::rotl(schedule[i - 3] ^ schedule[i - 8] ^ schedule[i - 14] ^ schedule[i - 16], 1);
-    }
-    Sha1Working w{state[0], state[1], state[2], state[3], state[4]};
-    for (int i = 0; i < 20; i++) {
-        w.Round(w.d ^ (w.b & (w.c ^ w.d)), schedule[i] + 0x5a827999);
-    }
-    for (int i = 20; i < 40; i++) {
-        w.Round(w.b ^ w.c ^ w.d, schedule[i] + 0x6ed9eba1);
-    }
-    for (int i = 40; i < 60; i++) {
-        w.Round((w.b & w.c) | (w.d & (w.b | w.c)), schedule[i] + 0x8f1bbcdc);
-    }
-    for (int i = 60; i < 80; i++) {
-        w.Round(w.b ^ w.c ^ w.d, schedule[i] + 0xca62c1d6);
-    }
-    state[0] += w.a;
-    state[1] += w.b;
-    state[2] += w.c;
-    state[3] += w.d;
-    state[4] += w.e;
+template <int... kRound>
+[[gnu::always_inline]] inline void Sha1Rounds(RoundVariables<std::uint32_t, 5>& variables,
+                                              std::uint32_t* schedule,
+                                              std::integer_sequence<int, kRound...>) {
+    (Sha1Round<kRound>(variables, schedule), ...);
 }
 
 }  // namespace
 
 void Sha1Blocks(std::uint32_t* state, const std::uint8_t* data, std::size_t count) {
-    for (; count > 0; count--, data += 64) {
-        Sha1Block(state, data);
+    std::uint32_t schedule[16];
+    for (; count > 0; count--, data += sizeof schedule) {
+        for (int i = 0; i < 16; i++) {
+            schedule[i] = LoadBig<std::uint32_t>(data + 4 * i);
+        }
+        RoundVariables<std::uint32_t, 5> variables(state);
+        Sha1Rounds(variables, schedule, std::make_integer_sequence<int, 80>());
+        variables.AddTo(state);
     }
 }
 

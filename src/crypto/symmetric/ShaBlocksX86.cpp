@@ -3,7 +3,6 @@
 
 #include <immintrin.h>
 
-#include <algorithm>
 #include <utility>
 
 #include "crypto/symmetric/ByteOrder.h"
@@ -101,10 +100,10 @@ using Lanes = std::uint64_t __attribute__((vector_size(8 * kLanes)));
 }
 
 template <int... kRound>
-[[gnu::always_inline]] inline void EightRounds(Sha2Working<Sha512Functions>& working,
+[[gnu::always_inline]] inline void EightRounds(Sha2Variables<Sha512Functions>& variables,
                                                const Lanes* inputs, int lane,
                                                std::integer_sequence<int, kRound...>) {
-    (working.Round<kRound>(inputs[kRound][lane]), ...);
+    (Sha2Round<Sha512Functions, kRound>(variables, inputs[kRound][lane]), ...);
 }
 
 [[gnu::always_inline]] inline void Sha512FourBlocks(std::uint64_t* state,
@@ -112,14 +111,11 @@ template <int... kRound>
     Lanes inputs[80];
     FourSchedules(inputs, data);
     for (int lane = 0; lane < kLanes; lane++) {
-        Sha2Working<Sha512Functions> working;
-        std::copy_n(state, 8, working.words);
+        Sha2Variables<Sha512Functions> variables(state);
         for (int round = 0; round < 80; round += 8) {
-            EightRounds(working, inputs + round, lane, std::make_integer_sequence<int, 8>());
+            EightRounds(variables, inputs + round, lane, std::make_integer_sequence<int, 8>());
         }
-        for (int i = 0; i < 8; i++) {
-            state[i] += working.words[i];
-        }
+        variables.AddTo(state);
     }
 }
 
