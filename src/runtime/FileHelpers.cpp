@@ -3,16 +3,15 @@
 #include <algorithm>
 #include <string>
 
-#include "platform/clock.h"
 #include "platform/file.h"
 #include "platform/system.h"
 #include "platform/text.h"
+#include "runtime/DateTime.h"
 #include "runtime/File.h"
 #include "runtime/TextHelpers.h"
 
 namespace {
 
-constexpr std::int64_t kMillisPerMinute = 60'000;
 // What the system answers for a path that is not there.
 constexpr std::uint32_t kDriveNotThere = 15;
 constexpr std::uint32_t kDriveNotReady = 21;
@@ -198,7 +197,7 @@ std::int64_t GetFileModifiedLocal(std::string_view name, std::uint32_t codePage)
     if (platform::QueryFile(Utf8Path(name, codePage), &info) != 0) {
         return 0;
     }
-    return info.modified + platform::LocalOffsetNow() * kMillisPerMinute;
+    return UnixMillisToLocal(info.modified);
 }
 
 int SetFileTimesByName(std::string_view name, std::int64_t modified, std::int64_t accessed,
@@ -211,7 +210,7 @@ int SetFileTimesByName(std::string_view name, std::int64_t modified, std::int64_
 }
 
 int SetFileTimesFromLocal(std::string_view name, std::int64_t localMillis, std::uint32_t codePage) {
-    const std::int64_t utc = localMillis - platform::LocalOffsetNow() * kMillisPerMinute;
+    const std::int64_t utc = LocalMillisToUnix(localMillis);
     return SetFileTimesByName(name, utc, utc, utc, codePage);
 }
 

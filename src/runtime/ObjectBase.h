@@ -55,6 +55,15 @@ public:
     const ByteString& LogDebugFile() const { return logDebugFile_; }
     void SetLogDebugFile(std::string_view path) { (void)logDebugFile_.Assign(path); }
     std::uint32_t LogDebugOption() const { return logDebugOption_; }
+    // Lines of the debug log, which several objects and processes may share: each call writes at
+    // once and leaves no file open. They do nothing while no file is named, and callers ignore a
+    // failure, for logging must not disturb the work.
+    int WriteDebugLog(std::string_view text);
+    // A hex dump of what was sent or received, for who has set bit 0 of the LogDebugOption.
+    int WriteDebugDump(std::string_view label, const void* bytes, std::int64_t count);
+    // Passes bytes to the transcript of the connection, readable and with its special characters
+    // escaped.
+    int AppendEscapedLogData(std::string_view bytes);
 
     // --- Events. ---
     EventSink* Sink() const { return sink_; }
@@ -78,8 +87,13 @@ public:
     bool KeepsWaiting() const { return waitFlag_; }
     void SetWaitFlag(bool keepWaiting) { waitFlag_ = keepWaiting; }
 
+protected:
+    // Objects with a transcript write it here.
+    virtual int WriteTranscript(std::string_view text);
+
 private:
     static const struct SettingRow kSettings[];
+    int WriteToDebugFile(std::string_view text);
     int ConfigCodePage(const ConfigSetting& request, ByteString& reply);
     int ConfigLastError(const ConfigSetting& request, ByteString& reply);
     int ConfigZeroMemory(const ConfigSetting& request, ByteString& reply);
@@ -97,6 +111,9 @@ private:
     ByteString configReply_;
     ByteString logDebugFile_;
 };
+
+// "[identity][yyyy/MM/dd HH:mm:ss] ", the start of every line of the debug log.
+[[nodiscard]] int FormatLogLinePrefix(const ObjectBase& object, ByteString& prefix, bool local);
 
 // The base of small records that report failures to the object that owns them.
 class RootObject {
