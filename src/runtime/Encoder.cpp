@@ -1,5 +1,6 @@
 #include "runtime/Encoder.h"
 
+#include <algorithm>
 #include <iterator>
 
 #include "runtime/CodecStream.h"
@@ -10,6 +11,9 @@
 namespace {
 
 constexpr int kBase64LineLength = 72;
+constexpr int kUuLineBytes = 45;
+constexpr int kUuLineLength = 63;                 // with its length character and CR LF
+constexpr std::int64_t kMaxUuLines = 10'000'000;  // keeps the size of a part an int
 
 template <auto kField>
 constexpr SettingRow TextSetting(const char* name) {
@@ -77,7 +81,8 @@ struct Encoder::FormatRow {
     std::unique_ptr<Codec> (*makeEncoder)(Encoder& self, std::uint64_t inputSize);
     std::unique_ptr<Codec> (*makeDecoder)(Encoder& self);  // null: the format has no decoding
     // Part files are cut between blocks of so many bytes of input, once less than the reserve is
-    // left of the largest size. A block size of 0 never cuts.
+    // left of the largest size, which is room for one more block and for the end. A block size of 0
+    // never cuts.
     int splitBlock = 0;
     std::uint32_t splitReserve = 0;
 };
@@ -93,11 +98,11 @@ const Encoder::FormatRow Encoder::kFormats[] = {
      [](Encoder& self) {
          return MakeUuDecoder(self.strictUuLines, &self.fileName, &self.fileMode);
      },
-     45, 235},
+     kUuLineBytes, 244},
     {[](Encoder& self, std::uint64_t) {
          return MakeBase64Encoder(false, self.base64LineBreak ? kBase64LineLength : 0);
      },
-     [](Encoder& self) { return MakeBase64Decoder(false, self.requireBase64Chars); }, 54, 76},
+     [](Encoder& self) { return MakeBase64Decoder(false, self.requireBase64Chars); }, 54, 82},
     {[](Encoder&, std::uint64_t) { return MakeQuotedPrintableEncoder(); },
      [](Encoder&) { return MakeQuotedPrintableDecoder(false); }, 20, 76},
     {[](Encoder& self, std::uint64_t) { return MakeUrlEncoder(self.urlUnreservedChars.View()); },
@@ -122,9 +127,9 @@ const Encoder::FormatRow Encoder::kFormats[] = {
      },
      [](Encoder& self) { return MakeUtf7Decoder(self.useModifiedUtf7, self.GetCodePage()); }},
     {[](Encoder& self, std::uint64_t) { return MakeBase32Encoder(self.useExtendedHexBase32); },
-     [](Encoder& self) { return MakeBase32Decoder(self.useExtendedHexBase32); }, 60, 96},
+     [](Encoder& self) { return MakeBase32Decoder(self.useExtendedHexBase32); }, 60, 104},
     {[](Encoder&, std::uint64_t) { return MakeBase64Encoder(true, 0); },
-     [](Encoder& self) { return MakeBase64Decoder(true, self.requireBase64Chars); }, 54, 76},
+     [](Encoder& self) { return MakeBase64Decoder(true, self.requireBase64Chars); }, 54, 82},
     {[](Encoder& self, std::uint64_t) { return self.MakeDigest(2); }, nullptr},
     {[](Encoder&, std::uint64_t) { return MakePunycodeEncoder(); },
      [](Encoder&) { return MakePunycodeDecoder(); }},
@@ -178,7 +183,7 @@ int Encoder::Run(int operation) {
         if (codec == nullptr) {
             return LastErrorCode();
         }
-        result = Convert(*codec, *input, row);
+        result = Convert(*codec, *input);
     }
     input.reset();  // reports the last percentages
     if (result >= 0) {
@@ -187,17 +192,29 @@ int Encoder::Run(int operation) {
     return result;
 }
 
+PartSplit Encoder::GetSplit() const {
+    const FormatRow& row = kFormats[format];
+    if (!encodes_ || row.splitBlock == 0 || maxFileSize <= row.splitReserve) {
+        return {};
+    }
+    const std::int64_t limit = maxFileSize - row.splitReserve;
+    if (format != static_cast<int>(EncoderFormat::UuEncode)) {
+        return {row.splitBlock, limit};
+    }
+    // Each part tells the number of all, so it must be known from the start: all but the last hold
+    // the same number of lines.
+    const std::int64_t lines = std::clamp<std::int64_t>(limit / kUuLineLength, 1, kMaxUuLines);
+    return {static_cast<int>(lines) * kUuLineBytes, 0};
+}
+
 int Encoder::CountUuParts(std::uint64_t inputSize) const {
-    constexpr std::uint32_t kPartOverhead = 244;
-    if (encodedFile.IsEmpty() || maxFileSize == 0) {
+    const auto blockSize = static_cast<std::uint64_t>(GetSplit().blockSize);
+    if (maxFileSize == 0) {
         return 0;
     }
-    if (maxFileSize <= kPartOverhead) {
-        return 1;
-    }
-    const std::uint64_t encodedSize =
-        inputSize * 63 / 45 + static_cast<std::uint64_t>(fileName.Length()) + 157;
-    return static_cast<int>((encodedSize - 135) / (maxFileSize - kPartOverhead) + 1);
+    return blockSize == 0 ? 1
+                          : static_cast<int>(std::max<std::uint64_t>(
+                                (inputSize + blockSize - 1) / blockSize, 1));
 }
 
 int Encoder::OpenInput(std::unique_ptr<CodecStream>& input) {
@@ -237,14 +254,10 @@ int Encoder::OpenOutput(std::uint64_t inputSize, std::unique_ptr<CodecStream>& o
     return output->Open(file.View(), CodecAccess::Write, true, static_cast<std::int64_t>(hint));
 }
 
-int Encoder::Convert(Codec& codec, CodecStream& input, const FormatRow& row) {
+int Encoder::Convert(Codec& codec, CodecStream& input) {
     std::unique_ptr<CodecStream> output;
     RETURN_IF_ERROR(OpenOutput(input.GetTotalSize64(), output));
-    PartSplit split;
-    if (encodes_ && maxFileSize > row.splitReserve && row.splitBlock > 0) {
-        split = {maxFileSize - row.splitReserve, row.splitBlock};
-    }
-    RETURN_IF_ERROR(ConvertStream(codec, input, *output, split));
+    RETURN_IF_ERROR(ConvertStream(codec, input, *output, GetSplit()));
     // The last block is written only now, and the disk may be full.
     return output->Flush();
 }

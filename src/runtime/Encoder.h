@@ -46,8 +46,8 @@ struct EncoderSettings {
     int progressStep = 1;
     bool overwrite = false;
     bool strictUuLines = true;
-    std::uint32_t maxFileSize =
-        0;                   // of one part file, 0 for no limit; encoding to memory clears it
+    // Of one part file, 0 for no limit. Encoding to memory clears it.
+    std::uint32_t maxFileSize = 0;
     bool encodeHash = true;  // digests are written as hex text
     bool upperCaseHash = false;
     ByteString hmacKey;               // a text, or hex digits after "0x"
@@ -98,7 +98,8 @@ private:
 
     int OpenInput(std::unique_ptr<CodecStream>& input);
     int OpenOutput(std::uint64_t inputSize, std::unique_ptr<CodecStream>& output);
-    int Convert(Codec& codec, CodecStream& input, const FormatRow& row);
+    int Convert(Codec& codec, CodecStream& input);
+    PartSplit GetSplit() const;
     // The number that the part lines of uuencoded files name; 0 for no part lines.
     int CountUuParts(std::uint64_t inputSize) const;
     // Null, with the failure reported, when the digest cannot be made.

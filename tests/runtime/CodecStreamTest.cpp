@@ -172,7 +172,7 @@ TEST(ConvertStreamTest, SplitsTheOutputBetweenBlocks) {
     {
         CodecFileStream out({.numberedParts = true});
         ASSERT_EQ(out.Open(folder.At("p?"), CodecAccess::Write), 0);
-        EXPECT_EQ(ConvertStream(codec, in, out, {.limit = 3, .blockSize = 1}), 0);
+        EXPECT_EQ(ConvertStream(codec, in, out, {.blockSize = 1, .limit = 3}), 0);
     }
     EXPECT_EQ(folder.Content("p0.UUE"), "aabb)");
     EXPECT_EQ(folder.Content("p1.UUE"), "(ccdd)");

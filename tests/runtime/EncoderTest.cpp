@@ -130,6 +130,11 @@ TEST(EncoderTest, PartFilesHoldOneText) {
             }
         }
         EXPECT_GT(parts, 5);
+        if (format == EncoderFormat::UuEncode) {
+            const std::string number = std::to_string(parts);
+            const std::string last = folder.Content("out0" + std::to_string(parts - 1) + ".UUE");
+            EXPECT_NE(last.find("End of part " + number + " of " + number), std::string::npos);
+        }
 
         encoder.decodedFile.Clear();
         ASSERT_EQ(encoder.Run(Encoder::kDecode), 0);

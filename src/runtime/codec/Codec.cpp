@@ -16,26 +16,43 @@ int MoveToNextPart(Codec& codec, CodecStream& output) {
     return output.WriteString(header.View());
 }
 
-int Convert(Codec& codec, CodecStream& input, CodecStream& output, const PartSplit& split) {
-    const bool splits = split.limit > 0;
-    const std::size_t blockSize = splits ? static_cast<std::size_t>(split.blockSize) : kBlockSize;
+int ConvertBlock(Codec& codec, std::string_view block, CodecStream& output, ByteString& converted) {
+    RETURN_IF_ERROR(converted.SetLength(0));
+    const int result = codec.Update(block, block.empty(), converted);
+    // What came out before a failure is good.
+    RETURN_IF_ERROR(output.WriteString(converted.View()));
+    return result;
+}
+
+// An input that failed must not get the end of a complete one, so both loops look at its error
+// before they tell the codec that nothing follows.
+
+int ConvertToOnePart(Codec& codec, CodecStream& input, CodecStream& output) {
     ByteString converted;
     bool last = false;
     while (!last) {
-        const std::string_view block = input.Peek().substr(0, blockSize);
-        // An input that failed must not get the end of a complete one.
+        const std::string_view block = input.Peek().substr(0, kBlockSize);
         RETURN_IF_ERROR(input.Error());
         last = block.empty();
-        RETURN_IF_ERROR(converted.SetLength(0));
-        const int result = codec.Update(block, last, converted);
+        RETURN_IF_ERROR(ConvertBlock(codec, block, output, converted));
         input.Consume(block.size());
-        if (splits && !converted.IsEmpty() &&
-            output.BytesDone() > static_cast<std::uint64_t>(split.limit)) {
+    }
+    return 0;
+}
+
+int ConvertToParts(Codec& codec, CodecStream& input, CodecStream& output, const PartSplit& split) {
+    ByteString block;
+    ByteString converted;
+    bool last = false;
+    while (!last) {
+        RETURN_IF_ERROR(block.SetLength(split.blockSize));
+        RETURN_IF_ERROR(block.SetLength(input.Read(block.Data(), split.blockSize)));
+        RETURN_IF_ERROR(input.Error());
+        last = block.IsEmpty();
+        if (!last && output.BytesDone() > static_cast<std::uint64_t>(split.limit)) {
             RETURN_IF_ERROR(MoveToNextPart(codec, output));
         }
-        // What came out before a failure is good.
-        RETURN_IF_ERROR(output.WriteString(converted.View()));
-        RETURN_IF_ERROR(result);
+        RETURN_IF_ERROR(ConvertBlock(codec, block.View(), output, converted));
     }
     return 0;
 }
@@ -43,7 +60,8 @@ int Convert(Codec& codec, CodecStream& input, CodecStream& output, const PartSpl
 }  // namespace
 
 int ConvertStream(Codec& codec, CodecStream& input, CodecStream& output, const PartSplit& split) {
-    const int result = Convert(codec, input, output, split);
+    const int result = split.blockSize > 0 ? ConvertToParts(codec, input, output, split)
+                                           : ConvertToOnePart(codec, input, output);
     input.SetRunning(result == 0);
     return result;
 }

@@ -33,10 +33,11 @@ public:
 
 class CodecStream;
 
-// How an encoded output is cut into part files.
+// How an encoded output is cut into part files: between blocks of so many bytes of input, once the
+// part has grown beyond the limit. A block size of 0 writes one part.
 struct PartSplit {
-    std::int64_t limit = 0;  // a part that has grown beyond it is the last but one; 0: one part
-    int blockSize = 0;       // bytes of input between two looks at the size
+    int blockSize = 0;
+    std::int64_t limit = 0;
 };
 
 // Runs the input from where it stands to its end through the codec and writes the output, without
