@@ -1,0 +1,18 @@
+// The rows of crypto_bench: each runs the same work in this library and in libcrypto.
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+struct CryptoBenchRow {
+    std::string name;
+    // Bytes that one call works on, or 0 to count calls.
+    std::size_t length;
+    std::function<void()> ours;
+    std::function<void()> theirs;
+};
+
+inline constexpr std::size_t kCryptoBenchLength = 16384;
+
+std::vector<CryptoBenchRow> HashBenchRows();
