@@ -196,9 +196,10 @@ private:
     friend class EdiElement;
     friend class EdiSegmentScanner;
 
-    enum Level : std::uint64_t { kRepetition, kComponent, kSubComponent };
-    // A repetition, followed by its components, each followed by its sub-components. The text of a
-    // part that others follow below it is joined when somebody asks for it.
+    // The first repetition of an element, a further one, and what lies inside one.
+    enum Level : std::uint64_t { kElement, kRepetition, kComponent, kSubComponent };
+    // Parts stand in document order, so the children of a part follow it. The text of a part with
+    // children is joined from theirs when somebody asks for it.
     struct Part {
         std::uint64_t offset : 31;
         std::uint64_t length : 31;
@@ -207,29 +208,36 @@ private:
     // What few segments need: cursors, own names, joined texts.
     struct Extras;
 
-    std::string_view TextOf(const Part& part) const {
-        return {text_.data() + part.offset, part.length};
+    std::string_view TextOf(std::uint32_t part) const {
+        return {text_.data() + parts_[part].offset, parts_[part].length};
     }
+    std::uint32_t PartCount() const { return static_cast<std::uint32_t>(parts_.size()); }
     std::uint32_t EndOfElement(std::uint32_t element) const {
-        return element + 1 < starts_.size() ? starts_[element + 1]
-                                            : static_cast<std::uint32_t>(parts_.size());
+        return element + 1 < starts_.size() ? starts_[element + 1] : PartCount();
     }
-    // The first part behind `part` that does not lie below it.
-    std::uint32_t NextSibling(std::uint32_t part) const;
     bool HasChildren(std::uint32_t part) const {
-        return part + 1 < parts_.size() && parts_[part + 1].level > parts_[part].level;
+        return part + 1 < PartCount() && parts_[part + 1].level >= kComponent &&
+               parts_[part + 1].level > parts_[part].level;
     }
+    // The next part on the level of `part` or above; PartCount() at the end.
+    std::uint32_t EndOfChildren(std::uint32_t part) const;
     std::string_view ValueOf(std::uint32_t part) const;
-    std::string_view JoinedText(std::uint32_t part) const;
-    std::uint32_t SelectedPart(std::uint32_t element) const;
+    // Whether the part or one below it has text.
+    bool HasContent(std::uint32_t part) const;
+    void AppendJoined(std::uint32_t part, std::string& out) const;
+    std::string_view NameOf(std::uint32_t element) const;
     const SchemaElement* ElementDefinition(std::uint32_t element) const;
+    std::uint32_t SelectedPart(std::uint32_t element) const;
+
+    void Clear();
+    int AddPart(std::uint32_t position, Level level, std::string_view text);
+    int SetText(std::uint32_t part, std::string_view text);
     int StoreText(std::string_view text, std::size_t& offset);
-    int SetPartText(std::uint32_t part, std::string_view text);
-    int InsertPart(std::uint32_t position, std::uint32_t element, Level level,
-                   std::string_view text);
-    int EnsureChild(std::uint32_t parent, std::uint32_t element, int index, std::uint32_t& child);
-    int ReportMissingElement(int element) const;
+    int EnsureChild(std::uint32_t parent, Level level, int index, std::uint32_t& child);
+    int FindComponentParent(int element, int component, std::uint32_t& repetition);
+    int ReportPosition(int code, int element, std::string_view text) const;
     Extras& NeedExtras() const;
+    void Changed();
 
     int number_ = 0;
     bool useSchemaNames_ = false;

@@ -3,8 +3,9 @@
 //
 // Each state of the plain tokenizer has a table of what a byte does in it, made by asking the
 // delimiter set about all 256 bytes, so both read any input alike. Bytes without meaning are
-// skipped; the others add or close parts, whose offsets count from the first byte of the segment's
-// text. State survives the end of a block at any byte.
+// skipped; the others open or close parts, whose offsets count from the first byte of the segment's
+// text. The text itself is copied once, when the segment is complete. State survives the end of a
+// block at any byte.
 #pragma once
 
 #include <array>
@@ -15,33 +16,62 @@
 #include <vector>
 
 #include "edi/engine/EdiDelimiters.h"
+#include "edi/engine/EdiEscapes.h"
 #include "edi/engine/EdiSegment.h"
 
 class EdiSegmentScanner {
 public:
-    enum class Step { More, TagRead, SegmentRead };
+    enum class Step {
+        More,
+        TagRead,  // one of the tags to stop at
+        SegmentRead,
+    };
 
     // Rebuilds the tables.
     void SetDelimiters(const EdiDelimiters& delimiters);
+    const EdiDelimiters& Delimiters() const { return delimiters_; }
+    // Empty tags never match.
+    void SetStopTags(const std::array<std::string_view, 6>& tags);
     // Forgets a segment in progress.
     void Reset();
 
-    // Reads on in the block and stops behind a tag or a segment's end, or at the end of the block;
-    // `used` says how many bytes were read. The caller appends them to `text`, which holds every
-    // byte since the last segment, before it does anything else.
+    // Reads on in the block, up to a tag to stop at, the end of a segment or the end of the block;
+    // `used` says how many bytes were read. `textLength` is the length of the segment's text before
+    // the block.
     [[nodiscard]] int Scan(std::string_view block, std::size_t textLength, std::size_t& used,
                            Step& step);
-    // The tag that was just read, and the byte that ended it. Valid after TagRead.
-    std::string_view Tag() const { return tag_; }
-    char TagEnd() const { return tagEnd_; }
-    // Hands over the segment that was read, with its values cut from the text.
-    [[nodiscard]] int TakeSegment(std::string_view text, EdiSegment& segment);
-    // Ends a segment without terminator, closing its last value; false for a bare tag.
+    // Ends a segment without terminator, and its last value; false for a bare tag.
     bool Flush(std::size_t textLength);
+    // The tag that was read last.
+    std::string_view Tag() const { return tag_; }
+    // Hands over the segment that was read, given its text.
+    [[nodiscard]] int TakeSegment(std::string_view text, EdiSegment& segment);
 
 private:
+    using Part = EdiSegment::Part;
+    enum State : std::uint8_t { kInTag, kInElement, kInComponent, kInSubComponent };
+
+    static std::uint16_t TagAction(const EdiDelimiters& delimiters, char byte);
+    static std::uint16_t DataAction(const EdiDelimiters& delimiters, State state, char byte);
+    std::size_t ScanTag(std::string_view block, std::size_t textLength, Step& step);
+    std::size_t ScanData(std::string_view block, std::size_t textLength, Step& step);
+    void EndTag(std::size_t offset);
+    void ClosePart(std::uint16_t action, std::size_t offset);
+    void OpenElement(std::size_t offset);
+    void SplitFirstComponents(std::string_view text);
+
     EdiDelimiters delimiters_;
-    std::array<std::array<std::uint8_t, 256>, 4> actions_{};
+    std::array<std::array<std::uint16_t, 256>, 4> actions_{};
+    std::array<std::uint64_t, 6> stopTags_{};
+
+    State state_ = kInTag;
+    EscapeTracker escape_;
+    bool hasEscapes_ = false;            // somewhere in the segment
+    bool hasSubComponentBytes_ = false;  // in a value that might become a first component
+    bool tagIsContiguous_ = true;
     std::string tag_;
-    char tagEnd_ = 0;
+    std::size_t tagOffset_ = 0;
+    std::size_t tokenStart_ = 0;
+    std::vector<Part> parts_;
+    std::vector<std::uint32_t> starts_;
 };

@@ -8,42 +8,49 @@
 #include <string_view>
 
 #include "edi/engine/EdiDelimiters.h"
+#include "edi/engine/EdiEscapes.h"
 #include "edi/engine/EdiSegment.h"
 
 class EdiTokenizer {
 public:
     enum class Step { More, TagRead, SegmentRead };
 
+    // The owner gets the texts of errors.
+    void SetOwner(ObjectBase* owner) { segment_.SetOwner(owner); }
     void SetDelimiters(const EdiDelimiters& delimiters) { delimiters_ = delimiters; }
-    const EdiDelimiters& Delimiters() const { return delimiters_; }
     // Forgets a segment in progress.
     void Reset();
 
-    // Feeds one byte. After TagRead the caller may bind the segment to its definition, and the
-    // next byte goes on with the elements. After SegmentRead the segment is complete until the next
-    // byte. A tag that ends with its segment gives SegmentRead alone.
-    [[nodiscard]] int Put(char byte, EdiSegment& segment, Step& step);
-    // Goes on behind a tag that somebody else has read. `ended` is the byte that ended it.
-    [[nodiscard]] int ResumeAfterTag(std::string_view tag, const SchemaSegment* definition,
-                                     char ended, EdiSegment& segment, Step& step);
-    // Ends a segment without terminator, closing its last value; a bare tag gives More.
-    [[nodiscard]] int Flush(EdiSegment& segment, Step& step);
+    // After TagRead the caller may bind the segment to its definition. A tag that ends with its
+    // segment gives SegmentRead alone.
+    [[nodiscard]] int Put(char byte, Step& step);
+    // Ends a segment without terminator, and its last value; false for a bare tag.
+    [[nodiscard]] int Flush(bool& hasSegment);
+    // Starts behind a tag that somebody else has read.
+    [[nodiscard]] int StartSegment(std::string_view tag, const SchemaSegment* definition);
 
-    // Reads a text that is one header segment of a known definition.
+    EdiSegment& Segment() { return segment_; }
+
+    // Reads a text that is one header segment of a known definition; only the delimiters end it.
     [[nodiscard]] static int ReadHeader(std::string_view text, const EdiDelimiters& delimiters,
                                         const SchemaSegment* definition, EdiSegment& segment);
 
 private:
     enum class State { Tag, Element, Component, SubComponent };
 
-    int PutTagByte(char byte, EdiSegment& segment, Step& step);
-    int EndValue(char byte, EdiSegment& segment);
-    int EndComponent(char byte, EdiSegment& segment);
-    int AddFirstComponent(const SchemaElement* definition, EdiSegment& segment);
-    bool SplitsComponent(char byte, const EdiSegment& segment) const;
+    int PutTagByte(char byte, Step& step);
+    int PutDataByte(char byte, Step& step);
+    int CloseElement(bool atComponentSeparator);
+    int CloseComponent(char byte);
+    int CloseSubComponent(char byte);
+    int AddFirstComponent();
+    bool SplitsComponents() const;
+    std::string_view TakeToken();
 
     EdiDelimiters delimiters_;
     State state_ = State::Tag;
-    bool escapePending_ = false;
-    std::string token_;
+    EscapeTracker escape_;
+    std::string token_;  // as read, escapes included
+    std::string value_;  // the token with its escapes resolved
+    EdiSegment segment_;
 };

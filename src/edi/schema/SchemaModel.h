@@ -10,6 +10,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <vector>
 
 enum class SchemaNodeKind : int { TransactionSet, Segment, Loop, Choice };
@@ -42,7 +43,8 @@ public:
     std::string_view Describe(std::string_view code) const;
     // With regard to case.
     bool Contains(std::string_view code) const;
-    // Sorts for the search. Without it, and after Add, a search walks the list.
+    // Sorts for the search; loaders call it when a list is complete. Without it, a search walks the
+    // list.
     void Freeze();
 
 private:
@@ -157,8 +159,8 @@ public:
     const SchemaSegment* FindSegmentByPath(std::string_view path) const;
 
     virtual std::unique_ptr<SchemaNode> Clone() const = 0;
-    // Prepares the tree for reading: packed tags, sorted code lists. Nothing may change after it.
-    virtual void Freeze();
+    // Prepares the tree for reading. Tags may not change after it.
+    void Freeze();
 
 protected:
     // Copies the subtree; the copy has no parent.
@@ -193,7 +195,6 @@ public:
     SchemaElement& AddComposite(std::string_view id, bool optional,
                                 std::string_view description = {});
     std::unique_ptr<SchemaNode> Clone() const override;
-    void Freeze() override;
 };
 
 class SchemaLoop final : public SchemaNode {
@@ -225,5 +226,5 @@ public:
     std::string Make(std::string_view base, bool numberAll);
 
 private:
-    std::vector<std::pair<std::string, int>> counts_;
+    std::unordered_map<std::string, int> counts_;
 };

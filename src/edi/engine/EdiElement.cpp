@@ -1,0 +1,199 @@
+// The handles that read a segment.
+#include "edi/engine/EdiSegment.h"
+#include "edi/schema/SchemaModel.h"
+#include "runtime/TextHelpers.h"
+
+namespace {
+
+bool IsOptionalDefinition(const SchemaElement* definition) {
+    return definition == nullptr || definition->IsOptional();
+}
+
+}  // namespace
+
+// --- EdiComponentValue ---
+
+std::string_view EdiComponentValue::Value() const {
+    return segment_->ValueOf(part_);
+}
+
+const SchemaElement* EdiComponentValue::Definition() const {
+    return parent_ != nullptr && parent_->IsComposite() ? parent_->GetComponent(index_) : nullptr;
+}
+
+std::string_view EdiComponentValue::GetName() const {
+    const SchemaElement* definition = Definition();
+    if (definition == nullptr) {
+        return "";
+    }
+    return segment_->useSchemaNames_ && !definition->alias.empty() ? definition->alias
+                                                                   : definition->id;
+}
+
+bool EdiComponentValue::IsComposite() const {
+    const SchemaElement* definition = Definition();
+    return definition != nullptr ? definition->IsComposite() : SubComponentCount() > 0;
+}
+
+EdiComponentValue EdiComponentValue::Next() const {
+    // A repetition that stands for its only component has no sibling.
+    if (segment_->parts_[part_].level < EdiSegment::kComponent) {
+        return {};
+    }
+    const std::uint32_t next = segment_->EndOfChildren(part_);
+    if (next >= segment_->PartCount() ||
+        segment_->parts_[next].level != segment_->parts_[part_].level) {
+        return {};
+    }
+    return {segment_, next, parent_, index_ + 1};
+}
+
+EdiComponentValue EdiComponentValue::FirstSubComponent() const {
+    const bool isComponent = segment_->parts_[part_].level == EdiSegment::kComponent;
+    if (!isComponent || !segment_->HasChildren(part_)) {
+        return {};
+    }
+    return {segment_, part_ + 1, Definition(), 0};
+}
+
+EdiComponentValue EdiComponentValue::GetSubComponent(int index) const {
+    EdiComponentValue child = index < 0 ? EdiComponentValue() : FirstSubComponent();
+    for (; child && index > 0; --index) {
+        child = child.Next();
+    }
+    return child;
+}
+
+int EdiComponentValue::SubComponentCount() const {
+    int count = 0;
+    for (EdiComponentValue child = FirstSubComponent(); child; child = child.Next()) {
+        ++count;
+    }
+    return count;
+}
+
+int EdiComponentValue::TrimmedSubComponentCount() const {
+    const bool optional = IsOptionalDefinition(Definition());
+    int count = 0;
+    int position = 0;
+    for (EdiComponentValue child = FirstSubComponent(); child; child = child.Next()) {
+        ++position;
+        if (segment_->HasContent(child.part_) ||
+            (!optional && !IsOptionalDefinition(child.Definition()))) {
+            count = position;
+        }
+    }
+    return count;
+}
+
+// --- EdiElement ---
+
+std::string_view EdiElement::GetName() const {
+    return segment_->NameOf(element_);
+}
+
+std::string_view EdiElement::Alias() const {
+    const SchemaElement* definition = Definition();
+    return definition == nullptr ? std::string_view("") : std::string_view(definition->alias);
+}
+
+const SchemaElement* EdiElement::Definition() const {
+    return segment_->ElementDefinition(element_);
+}
+
+bool EdiElement::IsComposite() const {
+    const SchemaElement* definition = Definition();
+    return definition != nullptr ? definition->IsComposite() : segment_->HasChildren(part_);
+}
+
+bool EdiElement::IsOptional() const {
+    return IsOptionalDefinition(Definition());
+}
+
+EdiElement EdiElement::FirstRepetition() const {
+    return {segment_, element_, segment_->starts_[element_]};
+}
+
+EdiElement EdiElement::NextRepetition() const {
+    const std::uint32_t next = segment_->EndOfChildren(part_);
+    return next < segment_->EndOfElement(element_) ? EdiElement(segment_, element_, next)
+                                                   : EdiElement();
+}
+
+int EdiElement::RepetitionCount() const {
+    int count = 0;
+    for (EdiElement each = FirstRepetition(); each; each = each.NextRepetition()) {
+        ++count;
+    }
+    return count;
+}
+
+std::string_view EdiElement::Value() const {
+    return segment_->ValueOf(part_);
+}
+
+bool EdiElement::HasValue() const {
+    // Two empty components already make a text: their separator.
+    return segment_->HasContent(part_) || segment_->EndOfChildren(part_) > part_ + 2;
+}
+
+EdiComponentValue EdiElement::FirstComponent() const {
+    const SchemaElement* definition = Definition();
+    if (segment_->HasChildren(part_)) {
+        return {segment_, part_ + 1, definition, 0};
+    }
+    const bool standsForOne =
+        definition != nullptr && definition->IsComposite() && segment_->parts_[part_].length != 0;
+    return standsForOne ? EdiComponentValue(segment_, part_, definition, 0) : EdiComponentValue();
+}
+
+EdiComponentValue EdiElement::GetComponent(int index) const {
+    EdiComponentValue child = index < 0 ? EdiComponentValue() : FirstComponent();
+    for (; child && index > 0; --index) {
+        child = child.Next();
+    }
+    return child;
+}
+
+int EdiElement::ComponentCount() const {
+    int count = 0;
+    for (EdiComponentValue child = FirstComponent(); child; child = child.Next()) {
+        ++count;
+    }
+    return count;
+}
+
+bool EdiElement::HasComponent(std::string_view name) const {
+    for (EdiComponentValue child = FirstComponent(); child; child = child.Next()) {
+        if (!child.Value().empty() && EqualsNoCase(child.GetName(), name)) {
+            return true;
+        }
+    }
+    return false;
+}
+
+int EdiElement::TrimmedComponentCount() const {
+    const bool optional = IsOptional();
+    int count = 0;
+    int position = 0;
+    for (EdiComponentValue child = FirstComponent(); child; child = child.Next()) {
+        ++position;
+        if (segment_->HasContent(child.part_) ||
+            (!optional && !IsOptionalDefinition(child.Definition()))) {
+            count = position;
+        }
+    }
+    return count;
+}
+
+int EdiElement::TrimmedRepetitionCount() const {
+    int count = 0;
+    int position = 0;
+    for (EdiElement each = FirstRepetition(); each; each = each.NextRepetition()) {
+        ++position;
+        if (each.IsComposite() ? each.TrimmedComponentCount() > 0 : each.HasValue()) {
+            count = position;
+        }
+    }
+    return count;
+}
