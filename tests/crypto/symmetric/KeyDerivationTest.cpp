@@ -1,6 +1,7 @@
 // Expected values come from libcrypto ("openssl kdf", "openssl enc -P"), from python's hashlib
 // where it has no such function, and from the RFCs named.
 #include "crypto/VectorFile.h"
+#include "crypto/symmetric/BcryptPbkdf.h"
 #include "crypto/symmetric/HmacObject.h"
 #include "crypto/symmetric/IesKdf.h"
 #include "crypto/symmetric/PasswordKdf.h"
@@ -8,6 +9,7 @@
 
 namespace {
 
+using namespace std::string_literals;
 using namespace std::string_view_literals;
 
 constexpr std::string_view kSalt = "\1\2\3\4\5\6\7\10";
@@ -152,6 +154,26 @@ TEST(KeyDerivationTest, TlsKeysMatchLibcrypto) {
     ASSERT_EQ(Ssl3KeyMaterial("secret", "seed", 40, key), 0);
     EXPECT_EQ(ToHex(key),
               "53aea80594d05b400a6a11727e4e8deb13dafd0e1d892e3bb2f3dd8c6aac8309c212860d7723a48d");
+}
+
+TEST(KeyDerivationTest, BcryptMatchesItsPythonModule) {
+    const std::string salt = "\0\1\2\3\4\5\6\7\10\11\12\13\14\15\16\17"s;
+    ByteString key, iv;
+    ASSERT_EQ(BcryptPbkdf("correct horse", "BCrypt", salt, 3, key, iv), 0);
+    EXPECT_EQ(ToHex(key), "9af5afd99f9ddea404e9410ab1d184a139176a15920c741cd16ae73b8af2ce82");
+    EXPECT_EQ(ToHex(iv), "1cb160a7750474e5ad602424561c4e45");
+    ASSERT_EQ(BcryptPbkdf("x", "bcrypt", salt, 1, key, iv), 0);
+    EXPECT_EQ(ToHex(key), "e6beec44dc53339f0aec6669df93f90aafc07ed3e05b5ef48338272a7bb66251");
+    EXPECT_EQ(ToHex(iv), "a5016d2ccc77fceae350e4af3f16f8ef");
+}
+
+TEST(KeyDerivationTest, BcryptRefusesRoundsThatNeverEnd) {
+    ByteString key, iv;
+    for (const std::uint32_t rounds : {0u, 65537u, 0xffffffffu}) {
+        EXPECT_EQ(BcryptPbkdf("x", "bcrypt", "salt", rounds, key, iv), 2001);
+        EXPECT_EQ(BcryptPbkdf("x", "none", "", rounds, key, iv), 0);
+    }
+    EXPECT_TRUE(key.IsEmpty() && iv.IsEmpty());
 }
 
 TEST(KeyDerivationTest, CountedDerivationsPlaceTheCounter) {
