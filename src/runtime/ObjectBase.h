@@ -55,6 +55,7 @@ public:
     const ByteString& LogDebugFile() const { return logDebugFile_; }
     void SetLogDebugFile(std::string_view path) { (void)logDebugFile_.Assign(path); }
     std::uint32_t LogDebugOption() const { return logDebugOption_; }
+    void SetLogDebugOption(std::uint32_t option) { logDebugOption_ = option; }
     // Lines of the debug log, which several objects and processes may share: each call writes at
     // once and leaves no file open. They do nothing while no file is named, and callers ignore a
     // failure, for logging must not disturb the work.
