@@ -2,6 +2,7 @@
 // their result: they grow the string once and write into it.
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "runtime/ByteString.h"
 #include "runtime/codec/Base64.h"
@@ -47,9 +48,10 @@ int ByteString::Base64DecodeInPlace(bool urlSafe) {
 
 int ByteString::QuotedPrintableDecodeInPlace() {
     QuotedPrintableDecoder decoder(kQuotedPrintableText);
-    BlockCodec::Block block{Data(), Data() + Length(), true, Data()};
-    RETURN_IF_ERROR(decoder.Convert(block));
-    return SetLength(block.out - Data());
+    ByteString decoded;
+    RETURN_IF_ERROR(decoder.Update(View(), true, decoded));
+    *this = std::move(decoded);
+    return 0;
 }
 
 int ByteString::AppendHexLower(const void* bytes, std::int64_t count) {

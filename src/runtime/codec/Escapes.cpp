@@ -27,6 +27,12 @@ constexpr std::array<std::int8_t, 256> MakeHexValues() {
     return values;
 }
 
+// Lanes of one register; the compiler has them for every processor.
+using Bytes16 = std::uint8_t __attribute__((vector_size(16)));
+using Pairs8 = std::uint16_t __attribute__((vector_size(16)));
+using Words2 = std::uint64_t __attribute__((vector_size(16)));
+using Bytes8 = std::uint8_t __attribute__((vector_size(8)));
+
 class HexEncoder : public BlockCodec {
 public:
     int Convert(Block& block) override {
@@ -43,7 +49,7 @@ public:
     int Convert(Block& block) override {
         while (block.in < block.end) {
             if (high_ < 0) {
-                DecodePairs(block);
+                DecodeRuns(block);
                 if (block.in == block.end) {
                     break;
                 }
@@ -64,20 +70,25 @@ public:
     std::int64_t MostOutput(std::int64_t inputSize) const override { return inputSize / 2 + 1; }
 
 private:
-    // Up to the first pair that holds another character.
-    static void DecodePairs(Block& block) {
-        const char* in = block.in;
-        char* out = block.out;
-        for (; block.end - in >= 2; in += 2) {
-            const int high = kHexValues[static_cast<unsigned char>(in[0])];
-            const int low = kHexValues[static_cast<unsigned char>(in[1])];
-            if ((high | low) < 0) {
-                break;
+    // Sixteen digits at a time, up to the first other character.
+    static void DecodeRuns(Block& block) {
+        for (; block.end - block.in >= 16; block.in += 16, block.out += 8) {
+            Bytes16 characters;
+            std::memcpy(&characters, block.in, 16);
+            const Bytes16 number = characters - '0';
+            const Bytes16 letter = (characters | 0x20) - 'a';
+            const auto isNumber = reinterpret_cast<Bytes16>(number < 10);
+            const auto isLetter = reinterpret_cast<Bytes16>(letter < 6);
+            const auto isDigit = reinterpret_cast<Words2>(isNumber | isLetter);
+            if ((isDigit[0] & isDigit[1]) != ~std::uint64_t{0}) {
+                return;
             }
-            *out++ = static_cast<char>(high << 4 | low);
+            const Bytes16 values = (number & isNumber) | ((letter + 10) & isLetter);
+            // The first digit of a pair is the low byte of its lane.
+            const auto pairs = reinterpret_cast<Pairs8>(values);
+            const auto bytes = __builtin_convertvector(pairs << 4 | pairs >> 8, Bytes8);
+            std::memcpy(block.out, &bytes, 8);
         }
-        block.in = in;
-        block.out = out;
     }
 
     int high_ = -1;  // the first digit of a pair

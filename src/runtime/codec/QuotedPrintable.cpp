@@ -1,6 +1,8 @@
 #include "runtime/codec/QuotedPrintable.h"
 
 #include <algorithm>
+#include <bit>
+#include <cstring>
 
 #include "runtime/codec/Codecs.h"
 #include "runtime/codec/Escapes.h"
@@ -25,6 +27,13 @@ constexpr ByteSet kPlainBytes = MakePlainBytes();
 
 bool IsPlain(char c) {
     return kPlainBytes[static_cast<unsigned char>(c)];
+}
+
+// Marks the bytes of the word that have the value. Only the first mark is sure to be right.
+constexpr std::uint64_t MarkBytes(std::uint64_t word, char value) {
+    constexpr std::uint64_t kOnes = 0x0101010101010101;
+    const std::uint64_t difference = word ^ kOnes * static_cast<unsigned char>(value);
+    return (difference - kOnes) & ~difference & kOnes << 7;
 }
 
 // The length of the line end at the position; 0 when there is none.
@@ -96,15 +105,24 @@ int QuotedPrintableEncoder::Convert(Block& block) {
 
 // --- Decoding ---
 
+// Up to the next escape or, where line ends matter, line feed.
 void QuotedPrintableDecoder::CopyPlain(Block& block) const {
-    const char* in = block.in;
-    char* out = block.out;
-    while (in < block.end && *in != '=' &&
-           (!rules_.normalLineEnds || (*in != '\r' && *in != '\n'))) {
-        *out++ = *in++;
+    const char special = rules_.normalLineEnds ? '\n' : '=';
+    while (block.end - block.in >= 8) {
+        std::uint64_t word = 0;
+        std::memcpy(&word, block.in, 8);
+        std::memcpy(block.out, &word, 8);
+        const std::uint64_t marks = MarkBytes(word, '=') | MarkBytes(word, special);
+        const int plain = marks == 0 ? 8 : std::countr_zero(marks) / 8;
+        block.in += plain;
+        block.out += plain;
+        if (plain < 8) {
+            return;
+        }
     }
-    block.in = in;
-    block.out = out;
+    while (block.in < block.end && *block.in != '=' && *block.in != special) {
+        *block.out++ = *block.in++;
+    }
 }
 
 // An escape whose digits were wrapped to the next line: "==", line end, two digits.
@@ -152,32 +170,31 @@ bool QuotedPrintableDecoder::DecodeEscape(Block& block) const {
 
 int QuotedPrintableDecoder::Convert(Block& block) {
     constexpr std::ptrdiff_t kLongestEscape = 6;  // a split one
+    const char* const start = block.in;
     while (true) {
         CopyPlain(block);
         const auto left = block.end - block.in;
         if (left == 0) {
-            return 0;
+            break;
         }
-        if (*block.in == '=') {
-            if (left < kLongestEscape && !block.last) {
-                return 0;
+        if (*block.in == '\n') {
+            if (block.in == start ? !followsCr_ : block.in[-1] != '\r') {
+                *block.out++ = '\r';
             }
-            if (!DecodeEscape(block)) {
-                return -1;
-            }
+            *block.out++ = *block.in++;
             continue;
         }
-        if (left == 1 && *block.in == '\r' && !block.last) {
-            return 0;
+        if (left < kLongestEscape && !block.last) {
+            break;
         }
-        if (const int lineEnd = LineEndLength(block.in, block.end); lineEnd > 0) {
-            *block.out++ = '\r';
-            *block.out++ = '\n';
-            block.in += lineEnd;
-        } else {
-            *block.out++ = *block.in++;
+        if (!DecodeEscape(block)) {
+            return -1;
         }
     }
+    if (block.in > start) {
+        followsCr_ = block.in[-1] == '\r';
+    }
+    return 0;
 }
 
 // --- Factories ---

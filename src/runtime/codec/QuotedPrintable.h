@@ -30,14 +30,13 @@ inline constexpr QuotedPrintableRules kQuotedPrintableLenient{true, true, true};
 inline constexpr QuotedPrintableRules kQuotedPrintableBody{false, true, false};
 inline constexpr QuotedPrintableRules kQuotedPrintableText{true, false, false};
 
-// May decode in place, unless it makes line ends normal.
 class QuotedPrintableDecoder : public BlockCodec {
 public:
     explicit QuotedPrintableDecoder(const QuotedPrintableRules& rules) : rules_(rules) {}
 
     // -1 for a malformed escape.
     [[nodiscard]] int Convert(Block& block) override;
-    std::int64_t MostOutput(std::int64_t inputSize) const override { return inputSize * 2; }
+    std::int64_t MostOutput(std::int64_t inputSize) const override { return inputSize * 2 + 8; }
 
 private:
     void CopyPlain(Block& block) const;
@@ -45,4 +44,5 @@ private:
     bool DecodeSplitEscape(Block& block) const;
 
     QuotedPrintableRules rules_;
+    bool followsCr_ = false;  // the last byte of the block before was a CR
 };
