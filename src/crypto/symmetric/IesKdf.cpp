@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "crypto/symmetric/ByteOrder.h"
+#include "runtime/SecretString.h"
 
 namespace {
 
@@ -35,15 +36,12 @@ int DeriveCounted(int hashAlgorithm, std::string_view before, std::uint32_t coun
 
 int ConcatKdf(std::string_view secret, std::string_view hashName, int length,
               std::string_view otherInfo, ByteString& out) {
-    ByteString secretAndInfo;
+    SecretString secretAndInfo;
     RETURN_IF_ERROR(secretAndInfo.Reserve(static_cast<std::int64_t>(secret.size()) +
                                           static_cast<std::int64_t>(otherInfo.size())));
     RETURN_IF_ERROR(secretAndInfo.Append(secret));
     RETURN_IF_ERROR(secretAndInfo.Append(otherInfo));
-    const int code =
-        DeriveCounted(FindHashAlgorithmId(hashName), {}, 1, secretAndInfo.View(), length, out);
-    secretAndInfo.Wipe();
-    return code;
+    return DeriveCounted(FindHashAlgorithmId(hashName), {}, 1, secretAndInfo.View(), length, out);
 }
 
 int KdfCounter(std::string_view secret, std::string_view info, int hashAlgorithm, int length,

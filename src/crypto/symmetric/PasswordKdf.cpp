@@ -37,9 +37,13 @@ int DerivePbkdf2(int algorithm, std::string_view password, std::string_view salt
                  int length, ByteString& out) {
     RETURN_IF_ERROR(out.SetLength(length));
     HmacObject hmac;
-    // 580 bytes are the shortest limit of PBKDF2 and 29 * 64 the longest, so the bits fit.
+    // PBKDF2 refuses more than 29 blocks; the cut keeps the bits of any length within an int.
     const int keyBits = 8 * std::min(length, 30 * kMaxDigestLength);
-    return hmac.Pbkdf2(algorithm, password, salt, iterations, keyBits, out.Bytes());
+    const int code = hmac.Pbkdf2(algorithm, password, salt, iterations, keyBits, out.Bytes());
+    if (code != 0) {
+        out.Clear();
+    }
+    return code;
 }
 
 // The derivation of encrypted PEM files: every block hashes the one before, password and salt.
@@ -134,7 +138,8 @@ int Pkcs12Kdf::Derive(int iterations, std::uint8_t purpose, int length, ByteStri
     if (algorithm == nullptr) {
         return kUnknownAlgorithm;
     }
-    ByteString diversifier, input;
+    ByteString diversifier;
+    SecretString input;
     RETURN_IF_ERROR(diversifier.AppendRepeat(blockSize, static_cast<char>(purpose)));
     RETURN_IF_ERROR(MakeInput(input));
     RETURN_IF_ERROR(out.SetLength(length));
@@ -150,7 +155,6 @@ int Pkcs12Kdf::Derive(int iterations, std::uint8_t purpose, int length, ByteStri
             AddToBlock(input.Bytes() + block, blockSize, digest, algorithm->digestLength);
         }
     }
-    input.Wipe();
     explicit_bzero(&hash, sizeof hash);
     explicit_bzero(digest, sizeof digest);
     return 0;

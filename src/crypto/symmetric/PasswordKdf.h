@@ -4,7 +4,7 @@
 
 #include <string_view>
 
-#include "runtime/ByteString.h"
+#include "runtime/SecretString.h"
 
 inline constexpr int kUnsupportedDerivation = 3001;
 
@@ -26,8 +26,6 @@ enum class ChainOrder { BlockFirst, PasswordFirst };
 // character; an empty password leaves the salt alone to derive from.
 class Pkcs12Kdf {
 public:
-    ~Pkcs12Kdf() { password.Wipe(); }
-
     [[nodiscard]] int DeriveKey(int iterations, int length, ByteString& out) const {
         return Derive(iterations, 1, length, out);
     }
@@ -39,7 +37,7 @@ public:
     }
 
     ByteString hashName{"MD5"};
-    ByteString password;
+    SecretString password;
     ByteString salt;
     int blockSize = 64;  // that of the hash: 128 for SHA-384 and SHA-512
 

@@ -4,6 +4,7 @@
 
 #include "crypto/symmetric/HashObject.h"
 #include "crypto/symmetric/HmacObject.h"
+#include "runtime/SecretString.h"
 
 namespace {
 
@@ -60,14 +61,13 @@ int TlsPrfMd5Sha1(std::string_view secret, std::string_view labelAndSeed, int le
     // The middle byte of an odd length belongs to both halves.
     const std::size_t half = (secret.size() + 1) / 2;
     RETURN_IF_ERROR(HmacPrf(kMd5, secret.substr(0, half), labelAndSeed, length, out));
-    ByteString second;
-    const int code =
-        HmacPrf(kSha1, secret.substr(secret.size() - half), labelAndSeed, length, second);
+    SecretString second;
+    RETURN_IF_ERROR(
+        HmacPrf(kSha1, secret.substr(secret.size() - half), labelAndSeed, length, second));
     for (int i = 0; i < second.Length(); i++) {
         out.Bytes()[i] ^= second.Bytes()[i];
     }
-    second.Wipe();
-    return code;
+    return 0;
 }
 
 int TlsPrfWithLabel(std::string_view secret, std::string_view label, std::string_view seed,

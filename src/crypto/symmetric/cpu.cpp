@@ -1,6 +1,7 @@
 #include "crypto/symmetric/cpu.h"
 
 #include <atomic>
+#include <initializer_list>
 
 #include "crypto/symmetric/ShaBlocks.h"
 
