@@ -99,6 +99,22 @@ TEST(JsonTreeTest, ComplexValuesAreTheirText) {
     EXPECT_STREQ(parser.GetValue().Data(), "");
 }
 
+// The text of earlier documents goes, that of the present one stays.
+TEST(JsonTreeTest, ComplexValuesOfASequence) {
+    JsonParser parser;
+    parser.settings.buildDom = true;
+    parser.settings.showXTextForComplexElement = true;
+    parser.settings.inputFormat = JsonInputFormat::Sequence;
+    for (const char* piece : {"{\"a\":[1]} {\"b\"", ":[2", "]}", "[", "[3]] "}) {
+        ASSERT_EQ(parser.ParseText(piece), 0);
+        if (parser.HasXPath("/json/b")) {
+            EXPECT_TRUE(std::string_view("[2]").starts_with(parser.GetValue().View()));
+        }
+    }
+    ASSERT_TRUE(parser.HasXPath("$[0]"));
+    EXPECT_STREQ(parser.GetValue().Data(), "[3]");
+}
+
 TEST(JsonTreeTest, WithoutATreeOnlyTheLastKindIsKnown) {
     JsonParser parser;
     EXPECT_EQ(parser.SetXPath("/json"), 10234);
