@@ -3,6 +3,10 @@
 #include <atomic>
 #include <initializer_list>
 
+#include "crypto/symmetric/Aes.h"
+#include "crypto/symmetric/ChaCha20.h"
+#include "crypto/symmetric/Gcm.h"
+#include "crypto/symmetric/Poly1305.h"
 #include "crypto/symmetric/ShaBlocks.h"
 
 #if defined(__x86_64__)
@@ -15,6 +19,15 @@ constexpr CpuKernels kPortableKernels = {
     .sha1Blocks = Sha1Blocks,
     .sha256Blocks = Sha256Blocks,
     .sha512Blocks = Sha512Blocks,
+    .poly1305Blocks = Poly1305Blocks,
+    .gcmHash = GcmHash,
+    .aesEncryptBlocks = AesEncryptBlocks,
+    .aesDecryptBlocks = AesDecryptBlocks,
+    .aesEncryptChain = AesEncryptChain,
+    .gcmEncrypt = GcmEncrypt,
+    .gcmDecrypt = GcmDecrypt,
+    .chaCha20Blocks = ChaCha20Blocks,
+    .aesSubstituteWord = AesSubstituteWord,
 };
 
 #if defined(__x86_64__)
@@ -63,11 +76,32 @@ CpuKernels SelectKernels(const CpuFeatures& cpu) {
         kernels.sha1Blocks = Sha1BlocksShaNi;
         kernels.sha256Blocks = Sha256BlocksShaNi;
     }
+    if (cpu.aes) {
+        kernels.gcmHash = GcmHashNi;
+        kernels.aesEncryptBlocks = AesEncryptBlocksNi;
+        kernels.aesDecryptBlocks = AesDecryptBlocksNi;
+        kernels.aesEncryptChain = AesEncryptChainNi;
+        kernels.gcmEncrypt = GcmEncryptNi;
+        kernels.gcmDecrypt = GcmDecryptNi;
+        kernels.aesSubstituteWord = AesSubstituteWordNi;
+    }
     if (cpu.avx2) {
         kernels.sha512Blocks = Sha512BlocksAvx2;
+        kernels.poly1305Blocks = Poly1305BlocksAvx2;
+        kernels.chaCha20Blocks = ChaCha20BlocksAvx2;
     }
     if (cpu.avx512) {
         kernels.sha512Blocks = Sha512BlocksAvx512;
+        kernels.chaCha20Blocks = ChaCha20BlocksAvx512;
+    }
+    if (cpu.ifma) {
+        kernels.poly1305Blocks = Poly1305BlocksIfma;
+    }
+    if (cpu.vaes) {
+        kernels.aesEncryptBlocks = AesEncryptBlocksVaes;
+        kernels.aesDecryptBlocks = AesDecryptBlocksVaes;
+        kernels.gcmEncrypt = GcmEncryptVaes;
+        kernels.gcmDecrypt = GcmDecryptVaes;
     }
     return kernels;
 }

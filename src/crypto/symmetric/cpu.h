@@ -9,6 +9,11 @@
 #include <cstddef>
 #include <cstdint>
 
+struct AesSchedule;
+struct GcmKey;
+struct GcmState;
+struct Poly1305State;
+
 // Groups of instructions, each with whatever its kernels use besides; false where the system does
 // not save the registers.
 struct CpuFeatures {
@@ -26,6 +31,25 @@ struct CpuKernels {
     void (*sha1Blocks)(std::uint32_t* state, const std::uint8_t* data, std::size_t count);
     void (*sha256Blocks)(std::uint32_t* state, const std::uint8_t* data, std::size_t count);
     void (*sha512Blocks)(std::uint64_t* state, const std::uint8_t* data, std::size_t count);
+    void (*poly1305Blocks)(Poly1305State& state, const std::uint8_t* data, std::size_t count);
+    void (*gcmHash)(const GcmKey& key, std::uint8_t* hash, const std::uint8_t* data,
+                    std::size_t count);
+
+    // Each passes `count` whole blocks from in to out, which may be the same.
+    void (*aesEncryptBlocks)(const AesSchedule& schedule, const std::uint8_t* in, std::uint8_t* out,
+                             std::size_t count);
+    void (*aesDecryptBlocks)(const AesSchedule& schedule, const std::uint8_t* in, std::uint8_t* out,
+                             std::size_t count);
+    void (*aesEncryptChain)(const AesSchedule& schedule, const std::uint8_t* previous,
+                            const std::uint8_t* in, std::uint8_t* out, std::size_t count);
+    void (*gcmEncrypt)(const GcmKey& key, GcmState& state, const std::uint8_t* in,
+                       std::uint8_t* out, std::size_t count);
+    void (*gcmDecrypt)(const GcmKey& key, GcmState& state, const std::uint8_t* in,
+                       std::uint8_t* out, std::size_t count);
+    void (*chaCha20Blocks)(std::uint32_t* state, const std::uint8_t* in, std::uint8_t* out,
+                           std::size_t count);
+
+    std::uint32_t (*aesSubstituteWord)(std::uint32_t word);
 };
 
 const CpuFeatures& Cpu();
