@@ -16,6 +16,7 @@
 #include <string>
 #include <string_view>
 
+#include "edi/engine/EdiFixedTokenizer.h"
 #include "edi/engine/EdiParserListener.h"
 #include "edi/engine/EdiSegment.h"
 #include "edi/engine/EdiSegmentScanner.h"
@@ -64,21 +65,40 @@ public:
     const SchemaTransactionSet* TransactionSchema() const { return schema_.get(); }
 
 private:
-    enum class Reading { Header, Scanner, Tokenizer, FixedRecord, Document };
+    // What the next byte belongs to.
+    enum class Reading {
+        Header,     // an interchange header, or what stands before it
+        Scanner,    // a segment, in blocks
+        Tokenizer,  // a segment whose definition was known when its tag was read
+        Records,    // records of fixed length
+        Document,   // the XML or JSON form
+    };
 
     // --- EdiParser.cpp ---
-    int FeedBody(std::string_view block, std::size_t& used);
+    int ReadBody(std::string_view block, std::size_t& used);
     int ScanBlock(std::string_view block, std::size_t& used);
     int TokenizeBlock(std::string_view block, std::size_t& used);
     int ReadRecords(std::string_view block, std::size_t& used);
     int ReadDocument(std::string_view block, std::size_t& used);
-    int TakeRaw(std::string_view bytes);
     int ResolveTag();
+    int ResolveRecord(bool versionRead);
+    int ParseUnit();
+    // Counts and keeps what was read. After a unit that raises events, EndUnit follows.
+    int TakeBytes(std::string_view bytes, bool endsUnit);
+    void EndUnit();
     int FinishSegment();
-    void StartBody();
+    int FlushSegment();
+    void StartBody(bool anyLineEnd);
 
     // --- HeaderDetection.cpp ---
+    enum class HeaderEnd { No, Here, BeforeThisByte };
     int CollectHeader(std::string_view block, std::size_t& used);
+    HeaderEnd DetectFormat(char byte);
+    HeaderEnd DetectX12Header(char byte);
+    HeaderEnd DetectEdifactHeader(char byte);
+    HeaderEnd DetectTerminator(char byte);
+    HeaderEnd DetectHl7Header(char byte);
+    void ForgetHeader();
     int ProcessHeaderSegment();
     int OpenInterchange();
     int CloseInterchange();
@@ -124,14 +144,18 @@ private:
 
     Reading reading_ = Reading::Header;
     std::string raw_;
-    std::string header_;  // an interchange header in progress
-    bool serviceStringRead_ = false;
+    std::string unit_;  // an interchange header in progress, or a piece of an XML or JSON document
+    int headerSeparators_ = 0;      // of an X12 header
+    std::size_t headerLength_ = 0;  // of an X12 header, once the separators tell it
+    bool headerEscaped_ = false;
+    bool serviceStringRead_ = false;  // EDIFACT: a UNA was read, or the header has none
     bool delimitersKnown_ = false;
     bool insideByte_ = false;
     std::uint64_t bytesDone_ = 0;
 
     EdiSegmentScanner scanner_;
     EdiTokenizer tokenizer_;
+    EdiFixedTokenizer records_;
     EdiSegment segment_;           // read from the input
     EdiSegment builtInterchange_;  // headers and trailers that the data leaves out
     EdiSegment builtTransaction_;

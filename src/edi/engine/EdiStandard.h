@@ -62,6 +62,8 @@ public:
 
     // Default delimiters, no version, no built-in code lists. Runs before every selection.
     virtual void Restart();
+    // No interchange is open: the next header begins one.
+    virtual void BeginInterchange() {}
 
     // --- Envelope tags ---
     std::string_view Tag(Envelope which) const { return tags_[static_cast<std::size_t>(which)]; }
@@ -134,7 +136,7 @@ public:
                                                       const EdiSegment& header, EdiSegment& trailer,
                                                       int count);
     // 1011 when a header segment has no control number.
-    [[nodiscard]] virtual int CheckControlNumberPresent(const EdiSegment& segment) const;
+    [[nodiscard]] int CheckControlNumberPresent(const EdiSegment& segment) const;
 
     // --- The XML and JSON forms of EDI as input ---
     // The standard that the document is written in; none for the EDI standards themselves.

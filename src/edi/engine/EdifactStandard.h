@@ -26,15 +26,10 @@ public:
     int BuildGroupHeader(EdiSegment& segment) override;
     int BuildTransactionHeader(const SchemaTransactionSet* schema, std::string_view type,
                                EdiSegment& segment) override;
-    int CheckControlNumberPresent(const EdiSegment& segment) const override;
 
 private:
-    void ChooseRepetitionSeparator();
-
     int syntaxVersion_ = 1;
     ByteString agency_{"UN"};
-    // Before syntax version 4 an asterisk is plain text, unless somebody named it as separator.
-    char repetitionSeparator_ = TableOf(StandardId::Edifact).delimiters.repetitionSeparator;
-    bool repetitionNamed_ = false;
-    bool serviceStringRead_ = false;
+    bool repetitionNamed_ = false;    // by a host
+    bool serviceStringRead_ = false;  // for the interchange that begins
 };

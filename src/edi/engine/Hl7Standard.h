@@ -12,6 +12,7 @@ public:
     Hl7Standard() : EdiStandard(TableOf(StandardId::Hl7)) {}
 
     void Restart() override;
+    void BeginInterchange() override { firstHeaderTag_.Clear(); }
     void SetDelimiters(const EdiDelimiters& delimiters) override;
     // Only when the first header was an FHS.
     bool HasInterchangeTrailer() const override;

@@ -10,8 +10,8 @@ public:
     void Restart() override;
     // Whether ISA11 of newer versions names the repetition separator. Restart clears it.
     void SetRepetitionFlag(bool isa11IsSeparator) { isa11IsSeparator_ = isa11IsSeparator; }
-    // Elements of the interchange header may from now on be shorter than defined.
-    void AcceptShortHeader() { shortHeader_ = true; }
+    // Elements of the interchange header need no longer have their defined lengths.
+    void AcceptUnusualHeader() { unusualHeader_ = true; }
 
     bool AllowsRepetition() const override;
     int ParseHeader(std::string_view text, EdiSegment& segment, bool& found) override;
@@ -21,11 +21,10 @@ public:
     int BuildGroupHeader(EdiSegment& segment) override;
     int BuildTransactionHeader(const SchemaTransactionSet* schema, std::string_view type,
                                EdiSegment& segment) override;
-    int CheckControlNumberPresent(const EdiSegment& segment) const override;
 
 private:
     int CheckInterchangeHeader(const EdiSegment& segment) const;
 
     bool isa11IsSeparator_ = false;
-    bool shortHeader_ = false;
+    bool unusualHeader_ = false;
 };
