@@ -16,3 +16,4 @@ struct CryptoBenchRow {
 inline constexpr std::size_t kCryptoBenchLength = 16384;
 
 std::vector<CryptoBenchRow> HashBenchRows();
+std::vector<CryptoBenchRow> CipherBenchRows();

@@ -116,7 +116,7 @@ template <int kLanes, int kSets>
                                                std::uint8_t* out, std::size_t count) {
     using Words = typename ChaChaVector<kLanes>::Words;
     constexpr int kGroup = kLanes * kSets;
-    Words a, b, c, d;
+    Words a = {}, b = {}, c = {}, d = {};
     Words numbers[kSets] = {};  // of the blocks within a group
     Repeat<kLanes>(state, a);
     Repeat<kLanes>(state + 4, b);

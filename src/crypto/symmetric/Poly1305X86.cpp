@@ -109,10 +109,8 @@ AVX2_INLINE void Carry(__m256i* x) {
 // `fives` is y times 5, for the products that pass 2^130.
 AVX2_INLINE void Multiply(NarrowLimbs& x, const NarrowLimbs& y, const NarrowLimbs& fives) {
     __m256i sums[5];
-#pragma GCC unroll 5
     for (int i = 0; i < 5; i++) {
         sums[i] = _mm256_mul_epu32(x.limbs[0], y.limbs[i]);
-#pragma GCC unroll 5
         for (int j = 1; j < 5; j++) {
             const __m256i factor = j <= i ? y.limbs[i - j] : fives.limbs[5 + i - j];
             sums[i] = _mm256_add_epi64(sums[i], _mm256_mul_epu32(x.limbs[j], factor));
@@ -178,10 +176,8 @@ IFMA_INLINE void Add(WideLimbs& x, const WideLimbs& y) {
 IFMA_INLINE void Multiply(WideLimbs& x, const WideLimbs& y, const WideLimbs& twenties) {
     const __m512i zero = _mm512_setzero_si512();
     __m512i low[3], high[3];  // of products cut at 52 bits
-#pragma GCC unroll 3
     for (int i = 0; i < 3; i++) {
         low[i] = high[i] = zero;
-#pragma GCC unroll 3
         for (int j = 0; j < 3; j++) {
             const __m512i factor = j <= i ? y.limbs[i - j] : twenties.limbs[3 + i - j];
             low[i] = _mm512_madd52lo_epu64(low[i], x.limbs[j], factor);
