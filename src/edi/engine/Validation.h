@@ -11,12 +11,12 @@ class SchemaSegment;
 // NUL-ended, and valid while it is reported.
 struct ValidationWarning {
     int code = 0;
-    std::string_view text;
+    std::string_view text = "";
     int segmentNumber = 0;
-    std::string_view segmentTag;
+    std::string_view segmentTag = "";
     std::string_view interchangeCode = "000";  // TA1 note code
     std::string_view segmentCode = "8";        // 997 or 999 segment syntax error
-    std::string_view elementCode;              // 997 or 999 data element syntax error
+    std::string_view elementCode = "";         // 997 or 999 data element syntax error
     int elementPosition = 0;
 };
 
@@ -53,6 +53,8 @@ private:
 [[nodiscard]] int ValidateSegmentStructure(const EdiSegment& segment,
                                            const SchemaSegment* definition,
                                            ValidationReportHook* hook);
+// Whether ValidateSegmentStructure would find nothing.
+bool FitsDefinition(const EdiSegment& segment, const SchemaSegment& definition);
 // Against the segment's own definition.
 [[nodiscard]] int ValidateSegmentElements(const EdiSegment& segment, ValidationReportHook* hook,
                                           bool allowTrailingSeparator);
@@ -64,8 +66,13 @@ private:
 
 // --- Checks of the schema cursor ---
 
-// `tag` is that of the segment that arrived instead; empty for none.
+// For a child that did not occur. `tag` is that of the segment that arrived instead; empty for
+// none.
 [[nodiscard]] int ReportMissingRequired(const SchemaNode& child, ValidationReportHook* hook,
                                         int segmentNumber, std::string_view tag);
+// After each occurrence: reports the first one too many.
 [[nodiscard]] int CheckOccurrences(const SchemaNode& child, ValidationReportHook* hook, int count,
-                                   int segmentNumber, std::string_view tag);
+                                   int segmentNumber);
+// After the last occurrence.
+[[nodiscard]] int CheckLeastOccurrences(const SchemaNode& child, ValidationReportHook* hook,
+                                        int count, int segmentNumber);
