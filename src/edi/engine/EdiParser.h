@@ -109,20 +109,27 @@ private:
     int ProcessSegment(EdiSegment& segment);
     int CheckHeaderSegment(EdiSegment& segment);
     int ProcessInterchangeHeader(EdiSegment& segment);
-    int ProcessInterchangeTrailer(EdiSegment& segment);
     int ProcessGroupHeader(EdiSegment& segment);
-    int ProcessGroupTrailer(EdiSegment& segment);
     int ProcessTransactionHeader(EdiSegment& segment);
     int ProcessTransactionTrailer(EdiSegment& segment);
+    int ProcessGroupTrailer(EdiSegment& segment);
+    int ProcessInterchangeTrailer(EdiSegment& segment);
     int ProcessDataSegment(EdiSegment& segment);
-    int ValidateSegment(EdiSegment& segment);
+    int OpenTransactionOf(EdiSegment& firstSegment);
+    int CloseTransactionWithoutTrailer();
+    bool EndsTransaction(const EdiSegment& segment) const;
+    int ValidateSegment(const EdiSegment& segment, int structureFindings);
     int StartTransactionSchema(const EdiSegment& header);
     int ResolveTransactionSchema(std::string_view transactionType);
+    MatchContext CursorContext();
     int MatchSegment(EdiSegment& segment);
-    int CheckTrailerCount(int warningCode, const EdiSegment& trailer, int actual);
-    int CheckControlNumber(int warningCode, const EdiSegment& trailer, const ByteString& expected);
-    int ReportSegmentWarning(int code, const EdiSegment& segment, std::string_view text,
-                             std::string_view interchangeCode, std::string_view elementCode);
+    // The standard that the XML and JSON forms are written in, else the selected one.
+    const EdiStandard& EnvelopeStandard() const;
+    struct HeaderFinding;
+    struct TrailerFindings;
+    int ReportHeaderWarning(const EdiSegment& header, const HeaderFinding& finding);
+    int CheckTrailer(const EdiSegment& trailer, const TrailerFindings& codes, unsigned actualCount,
+                     const ByteString& expectedControlNumber);
 
     // What is open, and what its trailers will be compared with.
     struct EnvelopeState {

@@ -11,6 +11,7 @@
 class EdiParserListener;
 class EdiSegment;
 class SchemaNode;
+class SchemaSegment;
 class SchemaTransactionSet;
 class ValidationReportHook;
 
@@ -47,8 +48,17 @@ public:
     // use of the schema. `findings` is the number of structure findings, -1 when not checked.
     [[nodiscard]] int Match(EdiSegment& segment, const MatchContext& context, int& findings);
     // Leaves the loops that the end of a transaction leaves open.
-    [[nodiscard]] int CloseLoops(EdiParserListener* listener);
+    [[nodiscard]] int CloseLoops(const MatchContext& context);
 
 private:
+    struct Sought;
+
+    int FindPlace(Sought& sought) const;
+    int EnterLoops(const Sought& sought, const MatchContext& context);
+    int BindToCurrent(const Sought& sought, const MatchContext& context, int& findings);
+    int ReportLeaving(const MatchContext& context, std::string_view arrivedTag) const;
+    bool Advance();
+    int LeaveLoop(const MatchContext& context);
+
     std::vector<Frame> frames_;
 };

@@ -196,6 +196,20 @@ void SchemaNode::Freeze() {
     for (const auto& child : children_) {
         child->Freeze();
     }
+    beginsWithChoice_ =
+        kind_ == SchemaNodeKind::Choice ||
+        (kind_ == SchemaNodeKind::Loop && !children_.empty() && children_[0]->beginsWithChoice_);
+}
+
+int SchemaNode::FindStart(std::uint64_t packedTag, std::string_view tag) const {
+    const int candidates =
+        kind_ == SchemaNodeKind::Choice ? ChildCount() : std::min(1, ChildCount());
+    for (int i = 0; i < candidates; ++i) {
+        if (children_[i]->StartsWith(packedTag, tag)) {
+            return i;
+        }
+    }
+    return -1;
 }
 
 // --- The kinds of nodes ---

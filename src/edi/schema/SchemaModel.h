@@ -150,8 +150,15 @@ public:
     // That segment; null in an empty loop.
     const SchemaSegment* FirstSegment() const;
     bool HasTag(std::uint64_t packedTag, std::string_view tag) const {
-        return packedTag_ == packedTag && GetTag() == tag;
+        return packedTag_ == packedTag && packedTag != 0 && GetTag() == tag;
     }
+    // Whether a segment with this tag can be the first of the node: of a choice any alternative,
+    // of a loop its first child. Needs Freeze.
+    bool StartsWith(std::uint64_t packedTag, std::string_view tag) const {
+        return HasTag(packedTag, tag) || (beginsWithChoice_ && FindStart(packedTag, tag) >= 0);
+    }
+    // The child that such a segment begins; -1 for none.
+    int FindStart(std::uint64_t packedTag, std::string_view tag) const;
     // N1[0,200], for loops and choices { N1[0,200] }.
     std::string GetDisplayText() const;
     // Names or tags separated by "/"; null when there is no such node.
@@ -159,7 +166,7 @@ public:
     const SchemaSegment* FindSegmentByPath(std::string_view path) const;
 
     virtual std::unique_ptr<SchemaNode> Clone() const = 0;
-    // Prepares the tree for reading. Tags may not change after it.
+    // Prepares the tree for reading. Tags and children may not change after it.
     void Freeze();
 
 protected:
@@ -173,6 +180,7 @@ private:
     SchemaNode* parent_ = nullptr;
     std::vector<std::unique_ptr<SchemaNode>> children_;
     std::uint64_t packedTag_ = 0;
+    bool beginsWithChoice_ = false;
 };
 
 class SchemaSegment final : public SchemaNode {
