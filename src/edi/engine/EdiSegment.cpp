@@ -233,9 +233,7 @@ std::string_view EdiSegment::NameOf(std::uint32_t element) const {
     }
     std::string& name = NeedExtras().positionNames[element];
     if (name.empty()) {
-        name = Tag();
-        name += element + 1 < 10 ? "0" : "";
-        name += std::to_string(element + 1);
+        name = MakePositionName(Tag(), static_cast<int>(element) + 1);
     }
     return name;
 }

@@ -264,7 +264,14 @@ std::unique_ptr<SchemaNode> SchemaTransactionSet::Clone() const {
     return std::unique_ptr<SchemaNode>(new SchemaTransactionSet(*this));
 }
 
-// --- UniqueNames ---
+// --- Names ---
+
+std::string MakePositionName(std::string_view tag, int position) {
+    std::string name(tag);
+    name += position >= 0 && position < 10 ? "0" : "";
+    name += std::to_string(position);
+    return name;
+}
 
 std::string UniqueNames::Make(std::string_view base, bool numberAll) {
     int& count = counts_[std::string(base)];

@@ -228,6 +228,9 @@ public:
     std::unique_ptr<SchemaNode> Clone() const override;
 };
 
+// BEG and 1 give BEG01, BEG and 12 give BEG12.
+std::string MakePositionName(std::string_view tag, int position);
+
 // Makes names unique within one load: N1, N1_2, N1_3; numbered from the start N1Loop1, N1Loop2.
 class UniqueNames {
 public:

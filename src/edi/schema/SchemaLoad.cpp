@@ -1,0 +1,91 @@
+#include "edi/schema/SchemaLoad.h"
+
+#include <algorithm>
+
+#include "platform/file.h"
+#include "runtime/FileHelpers.h"
+#include "runtime/TextHelpers.h"
+
+namespace {
+
+constexpr Failure kTooLarge{kSchemaError, "The schema is too large."};
+constexpr Failure kTooDeep{kSchemaError, "The schema is nested too deeply."};
+
+// A file may define hundreds of transaction sets, and each may use the same large segments. What
+// they hold together is therefore bound to the size of the file: real ones stay far below this.
+constexpr std::int64_t kObjectsPerByte = 4;
+
+// Long texts count as several objects, for their copies take memory as well.
+std::int64_t WeightOf(std::size_t textLength) {
+    return static_cast<std::int64_t>(1 + textLength / 64);
+}
+
+}  // namespace
+
+SchemaLoad::SchemaLoad(std::string_view path, const SchemaSettings& settings, ObjectBase* owner)
+    : settings_(settings), files_{std::string(path)} {
+    SetOwner(owner);
+    const std::int64_t size = GetFileSizeByName(path);
+    objectsLeftInLoad_ = kMaxObjects + kObjectsPerByte * size;
+}
+
+std::string SchemaLoad::FindFile(std::string_view path) {
+    std::string found(path);
+    std::replace(found.begin(), found.end(), '\\', '/');
+    if (!PathExists(found)) {
+        const std::size_t slash = found.rfind('/');
+        const std::size_t nameStart = slash == std::string::npos ? 0 : slash + 1;
+        const std::string folder = nameStart == 0 ? "." : found.substr(0, nameStart);
+        const std::string wanted = found.substr(nameStart);
+        // The first one in alphabetical order, since folders list their names in any order.
+        std::string best;
+        (void)platform::ListNames(folder, [&](std::string_view name) {
+            if (EqualsNoCase(name, wanted) && (best.empty() || name < best)) {
+                best = name;
+            }
+            return true;
+        });
+        if (!best.empty()) {
+            found.replace(nameStart, std::string::npos, best);
+        }
+    }
+    files_.push_back(found);
+    return found;
+}
+
+int SchemaLoad::Fail(std::initializer_list<std::string_view> parts) const {
+    std::string text;
+    for (const std::string_view part : parts) {
+        text += part;
+    }
+    return ReportToOwner(kSchemaError, text);
+}
+
+SchemaTransactionSet& SchemaLoad::AddTransactionSet() {
+    objectsLeft_ = kMaxObjects;
+    return *sets_.emplace_back(std::make_unique<SchemaTransactionSet>());
+}
+
+int SchemaLoad::CountObjects(std::int64_t count, std::size_t textLength) {
+    const std::int64_t weight = WeightOf(textLength);
+    const std::int64_t left = std::min(objectsLeft_, objectsLeftInLoad_);
+    if (count > left / weight) {
+        return ReportToOwner(kTooLarge);
+    }
+    objectsLeft_ -= count * weight;
+    objectsLeftInLoad_ -= count * weight;
+    return 0;
+}
+
+int SchemaLoad::CountExpandedCodes(std::int64_t count, std::size_t textLength) {
+    const std::int64_t weight = WeightOf(textLength);
+    if (count > expandedCodesLeft_ / weight) {
+        return ReportToOwner(kTooLarge);
+    }
+    expandedCodesLeft_ -= count * weight;
+    return 0;
+}
+
+int SchemaNesting::Check() const {
+    return load_.nesting_ > SchemaLoad::kMaxNesting ? load_.ReportToOwner(kTooDeep) : 0;
+}

@@ -1,0 +1,78 @@
+// One run of a schema loader, whatever the format: what to read, the transaction sets that it
+// builds, and how large they may grow.
+//
+// Nothing reaches a SchemaSet before the whole load has succeeded, so a loader may stop anywhere.
+// It must count what it builds: a few bytes of a file can ask for billions of objects.
+#pragma once
+
+#include <cstdint>
+#include <initializer_list>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "edi/schema/SchemaModel.h"
+#include "edi/schema/SchemaSet.h"
+#include "runtime/ObjectBase.h"
+
+inline constexpr int kSchemaError = 1044;
+
+class SchemaLoad final : public RootObject {
+public:
+    static constexpr int kMaxNesting = 100;
+    static constexpr std::int64_t kMaxObjects = 1'000'000;        // of one transaction set
+    static constexpr std::int64_t kMaxExpandedCodes = 1'000'000;  // of one load
+
+    // The settings are borrowed. The owner, which may be null, gets the text of a failure.
+    SchemaLoad(std::string_view path, const SchemaSettings& settings, ObjectBase* owner);
+
+    const std::string& Path() const { return files_.front(); }
+    const SchemaSettings& Settings() const { return settings_; }
+    // Finds a file whose name the loader derived from another one: exactly, or else without regard
+    // to case within its folder. "\" counts as "/". A missing file gives the path as it is, so that
+    // opening it fails under that name.
+    std::string FindFile(std::string_view path);
+    // The schema file and those found since.
+    const std::vector<std::string>& Files() const { return files_; }
+
+    // Gives the owner the text and returns 1044.
+    int Fail(std::initializer_list<std::string_view> parts) const;
+
+    // Starts a transaction set, with a new budget. It stays valid until the load ends.
+    SchemaTransactionSet& AddTransactionSet();
+    std::vector<std::unique_ptr<SchemaTransactionSet>>& Sets() { return sets_; }
+
+    // Count before building: nodes, elements, components and rules of the current transaction set,
+    // with the length of the texts that each of them holds. 1044 when there are too many.
+    [[nodiscard]] int CountObjects(std::int64_t count, std::size_t textLength = 0);
+    // Codes that the file does not spell out, as in 01:99.
+    [[nodiscard]] int CountExpandedCodes(std::int64_t count, std::size_t textLength = 0);
+
+private:
+    friend class SchemaNesting;
+
+    const SchemaSettings& settings_;
+    std::vector<std::string> files_;
+    std::vector<std::unique_ptr<SchemaTransactionSet>> sets_;
+    int nesting_ = 0;
+    std::int64_t objectsLeft_ = kMaxObjects;
+    std::int64_t objectsLeftInLoad_ = 0;
+    std::int64_t expandedCodesLeft_ = kMaxExpandedCodes;
+};
+
+// One level of a recursion over outside data, as long as it lives:
+//     const SchemaNesting level(load);
+//     RETURN_IF_ERROR(level.Check());
+class SchemaNesting {
+public:
+    explicit SchemaNesting(SchemaLoad& load) : load_(load) { ++load_.nesting_; }
+    SchemaNesting(const SchemaNesting&) = delete;
+    SchemaNesting& operator=(const SchemaNesting&) = delete;
+    ~SchemaNesting() { --load_.nesting_; }
+
+    [[nodiscard]] int Check() const;
+
+private:
+    SchemaLoad& load_;
+};
