@@ -1,11 +1,12 @@
 // The schemas that an engine has loaded, with the key that a transaction finds its schema by.
 //
-// Sets are constant once registered, and shared: a writer or translator takes over those of a
-// reader without copying them. Every set stays alive as long as this object, even when CopyFrom
-// replaces it, because segments and document trees point into it.
+// Sets are constant, and shared: a writer or translator takes over those of a reader without
+// copying them. Every set stays alive as long as this object, even when CopyFrom replaces it,
+// because segments and document trees point into it.
 #pragma once
 
 #include <memory>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -37,11 +38,12 @@ struct SchemaSettings {
 
 class SchemaSet : public RootObject {
 public:
-    // Detects the format when asked to. 1044 with a text for the owner when the file is no schema.
+    // Detects the format when asked to. 1044 with a text for the owner when the file is no schema;
+    // then nothing of it is kept.
     [[nodiscard]] int LoadSchemaFile(const char* path, int format, const SchemaSettings& settings);
 
-    // Freezes the set and gives it its key: version and document type, upper case.
-    void RegisterTransactionSet(std::unique_ptr<SchemaTransactionSet> set,
+    // Adds a frozen set. Its key is made of version and document type, in upper case.
+    void RegisterTransactionSet(std::shared_ptr<const SchemaTransactionSet> set,
                                 const SchemaSettings& settings);
     // By the standard's version, cut to five characters, and the document type; null when there is
     // none. EDIFACT finds one CONTRL for all versions, VDA also looks at file names.
@@ -58,8 +60,8 @@ private:
     struct Entry {
         std::string key;
         std::shared_ptr<const SchemaTransactionSet> set;
+        std::string fileName;  // normalised; only the first set of a file has it
     };
-    std::vector<Entry> entries_;          // in load order; the first match counts
-    std::vector<std::string> fileNames_;  // base names of the loaded files, normalised
-    std::vector<std::shared_ptr<const SchemaTransactionSet>> replaced_;
+    std::vector<Entry> entries_;  // in load order; the first match counts
+    std::set<std::shared_ptr<const SchemaTransactionSet>> replaced_;
 };
