@@ -23,7 +23,7 @@ const struct Fixture {
     std::string input;
 } kFixtures[] = {
     {StandardId::X12, "\r\n  " +
-                          X12("\r\nGS*PO*S*R*20260709*1200*1*X*005010~\r\n"
+                          X12("\r\nGS*PO*S1*R1*20260709*1200*1*X*005010~\r\n"
                               "ST*850*0001~\r\nPO1**1*EA:2**VN^B8*X\r\n~SE*3*0001~\r\n"
                               "GE*1*1~\r\n") +
                           "\n" + X12("TA1*1~") + "\n"},
@@ -66,7 +66,7 @@ TEST(EdiParserTest, ReadsX12) {
     ParserLog log(StandardId::X12);
     EXPECT_EQ(log.Parse(kFixtures[0].input), 0);
     EXPECT_EQ(log.log.substr(log.log.find('\n') + 1),
-              "StartFunctionalGroup GS[PO][S][R][20260709][1200][1][X][005010]\n"
+              "StartFunctionalGroup GS[PO][S1][R1][20260709][1200][1][X][005010]\n"
               "ResolveSchema 850 005010\n"
               "StartTransaction ST[850][0001]\n"
               "PO1[][1][EA^2][][VN^B8][X\r\n]\n"
@@ -93,7 +93,8 @@ TEST(EdiParserTest, ReadsEdifactWithReleasedTerminatorsAndAsterisksAsText) {
               "EndInterchange UNZ[1][7]\n"
               "StartInterchange UNB[UNOC^3][A^.][C^.][260709^1200][8]\n"
               "EndInterchange UNZ[0][8]\n"
-              "code 0 after 168\n");
+              "code 0 after " +
+                  std::to_string(kFixtures[1].input.size()) + "\n");
     EXPECT_EQ(log.findings, "");
 }
 
@@ -118,7 +119,7 @@ TEST(EdiParserTest, ReadsEachHl7MessageByItsOwnDelimiters) {
 
 TEST(EdiParserTest, FindsTheEndOfUnusualIsaHeaders) {
     const std::string padded(kIsa);
-    const std::string body = "GS*PO*S*R*20260709*1200*1*X*005010~GE*0*1~IEA*1*000000001~";
+    const std::string body = "GS*PO*S1*R1*20260709*1200*1*X*005010~GE*0*1~IEA*1*000000001~";
     const std::string unpadded = "ISA*00**00**ZZ*S*ZZ*R*260709*1200*^*00501*1*0*P*:~";
     std::string overlong = padded;
     overlong.insert(padded.find("*260709"), " ");
@@ -135,8 +136,8 @@ TEST(EdiParserTest, FindsTheEndOfUnusualIsaHeaders) {
         {overlong + body, true, 0, ""},
         {overlong + body, false, 1099,
          "Value for field ISA08 has length (16) outside of range [15,15]."},
-        {unpadded + body, false, 1099,
-         "Value for field ISA02 has length (0) outside of range [10,10]."},
+        {unpadded + body, false, 1102,
+         "Invalid segment: Missing elements in ISA or ISA too short."},
         {"ISA*00**00*\r\n" + body, true, 1102,
          "Invalid segment: Missing elements in ISA or ISA too short."},
     };

@@ -228,7 +228,7 @@ constexpr struct {
 constexpr Row kHl7[] = {
     Segment("FHS"),
     Simple("FHS.1", Type::AN, 1, 1, kMandatory, "File Field Separator"),
-    Simple("FHS.2", Type::ID, 4, 4, kMandatory, "File Encoding Characters"),
+    Simple("FHS.2", Type::ID, 4, 5, kMandatory, "File Encoding Characters"),
     Composite("FHS.3", kOptional, "HD File Sending Application"),
     Composite("FHS.4", kOptional, "HD File Sending Facility"),
     Composite("FHS.5", kOptional, "HD File Receiving Application"),
@@ -243,7 +243,7 @@ constexpr Row kHl7[] = {
     Composite("FHS.14", kOptional, "HD File Receiving Network Address"),
     Segment("BHS"),
     Simple("BHS.1", Type::AN, 1, 1, kMandatory, "Batch Field Separator"),
-    Simple("BHS.2", Type::ID, 4, 4, kMandatory, "Batch Encoding Characters"),
+    Simple("BHS.2", Type::ID, 4, 5, kMandatory, "Batch Encoding Characters"),
     Composite("BHS.3", kOptional, "HD Batch Sending Application"),
     Composite("BHS.4", kOptional, "HD Batch Sending Facility"),
     Composite("BHS.5", kOptional, "HD Batch Receiving Application"),
@@ -258,7 +258,8 @@ constexpr Row kHl7[] = {
     Composite("BHS.14", kOptional, "HD Batch Receiving Network Address"),
     Segment("MSH"),
     Simple("MSH.1", Type::AN, 1, 1, kMandatory, "Field Separator"),
-    Simple("MSH.2", Type::ID, 4, 4, kMandatory, "Encoding Characters"),
+    // Five since HL7 2.7, which added a truncation character.
+    Simple("MSH.2", Type::ID, 4, 5, kMandatory, "Encoding Characters"),
     Composite("MSH.3", kOptional, "HD Sending Application"),
     Composite("MSH.4", kOptional, "HD Sending Facility"),
     Composite("MSH.5", kOptional, "HD Receiving Application"),

@@ -45,7 +45,8 @@ int EdiParser::ProcessSegment(EdiSegment& segment) {
     RETURN_IF_ERROR(CheckHeaderSegment(segment));
     const auto which = static_cast<std::size_t>(standard_->Classify(segment.Tag()));
     RETURN_IF_ERROR((this->*kSteps[which])(segment));
-    return ValidateSegment(segment, structureFindings);
+    // What the parser builds for headers and trailers that the data leaves out has no values.
+    return &segment == &segment_ ? ValidateSegment(segment, structureFindings) : 0;
 }
 
 const EdiStandard& EdiParser::EnvelopeStandard() const {
