@@ -35,6 +35,7 @@ template <int kInlineLimit>
 class BasicByteString {
 public:
     static constexpr std::int64_t kMaxLength = 0x7FFFFFFE;
+    static constexpr int kRecycledCapacity = 65536;
 
     BasicByteString() noexcept { inline_[0] = 0; }
     explicit BasicByteString(std::string_view text) noexcept : BasicByteString() {
@@ -93,6 +94,15 @@ public:
     [[nodiscard]] int Reserve(std::int64_t length);
     // Empties the string and gives its heap block back.
     void Clear() noexcept;
+    // Empties the string and keeps a small heap block, for texts that are filled over and over.
+    void Recycle() noexcept {
+        if (capacity_ > kRecycledCapacity || wipeReleasedMemory.load(std::memory_order_relaxed)) {
+            Clear();
+        } else {
+            length_ = 0;
+            data_[0] = 0;
+        }
+    }
     // As Clear, but always overwrites the bytes: for keys, passwords and what is derived from them.
     // Reserve the full length before filling such a string, since growing leaves copies behind.
     void Wipe() noexcept;
