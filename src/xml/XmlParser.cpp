@@ -9,14 +9,15 @@ namespace {
 constexpr Failure kNoUtf16Text{306, "UTF-16 support not currently available."};
 constexpr Failure kNoMarkup{210, "DOM tree unavailable: no XML markup was found in input text."};
 
-// The length of the input up to the end of a processing instruction. That may change the encoding
+// The length of the input up to where a processing instruction may end. It may change the encoding
 // of what follows, which must not be converted before.
-std::size_t LengthToInstructionEnd(std::string_view bytes) {
+std::size_t LengthToInstructionEnd(std::string_view bytes, bool strict) {
     if (bytes.front() == '>') {
         return 1;  // the question mark may have ended the last block
     }
-    const std::size_t end = bytes.find("?>");
-    return end == std::string_view::npos ? bytes.size() : end + 2;
+    const std::string_view mark = strict ? "?>" : ">";
+    const std::size_t end = bytes.find(mark);
+    return end == std::string_view::npos ? bytes.size() : end + mark.size();
 }
 
 }  // namespace
@@ -70,7 +71,8 @@ int XmlParser::Feed(std::string_view bytes) {
     errorText_.Recycle();
     CompactInput();
     while (!bytes.empty()) {
-        const std::size_t length = decoder_.IsWide() ? bytes.size() : LengthToInstructionEnd(bytes);
+        const std::size_t length =
+            decoder_.IsWide() ? bytes.size() : LengthToInstructionEnd(bytes, strict_);
         RETURN_IF_ERROR(Stop(FeedPiece(bytes.substr(0, length))));
         bytes.remove_prefix(length);
     }
