@@ -5,6 +5,7 @@
 #if defined(__x86_64__)
 
 #include <cstring>
+#include <utility>
 
 #include "crypto/symmetric/ChaCha20.h"
 
@@ -23,33 +24,22 @@ struct ChaChaVector<4> {
     using Bytes = std::uint8_t __attribute__((vector_size(64)));
 };
 
-// Whether a rotation by whole bytes is best done by moving bytes. AVX-512 has rotations.
-template <int kLanes>
-constexpr bool kMovesBytes = kLanes == 2;
+// Moves the elements of every group of four down by that many places.
+template <int kPlaces, class Vector, int... kIndex>
+[[gnu::always_inline]] inline void TurnFours(Vector& x, std::integer_sequence<int, kIndex...>) {
+    x = __builtin_shufflevector(x, x, ((kIndex & ~3) + ((kIndex + kPlaces) & 3))...);
+}
 
 template <int kLanes, int kBits>
 [[gnu::always_inline]] inline void RotateLeft(typename ChaChaVector<kLanes>::Words& x) {
-    if constexpr (kMovesBytes<kLanes> && kBits % 8 == 0) {
-        using Bytes = typename ChaChaVector<kLanes>::Bytes;
-        Bytes order;
-        for (int i = 0; i < 16 * kLanes; i++) {
-            order[i] = static_cast<std::uint8_t>((i & ~3) + ((i - kBits / 8) & 3));
-        }
-        x = reinterpret_cast<typename ChaChaVector<kLanes>::Words>(
-            __builtin_shuffle(reinterpret_cast<Bytes>(x), order));
+    // AVX-512 has rotations; AVX2 moves bytes faster than it shifts twice.
+    if constexpr (kLanes == 2 && kBits % 8 == 0) {
+        auto bytes = reinterpret_cast<typename ChaChaVector<kLanes>::Bytes>(x);
+        TurnFours<4 - kBits / 8>(bytes, std::make_integer_sequence<int, 16 * kLanes>());
+        x = reinterpret_cast<typename ChaChaVector<kLanes>::Words>(bytes);
     } else {
         x = x << kBits | x >> (32 - kBits);
     }
-}
-
-// Moves the words of every lane down by that many places.
-template <int kLanes, int kPlaces>
-[[gnu::always_inline]] inline void TurnRow(typename ChaChaVector<kLanes>::Words& x) {
-    typename ChaChaVector<kLanes>::Words order;
-    for (int i = 0; i < 4 * kLanes; i++) {
-        order[i] = static_cast<std::uint32_t>((i & ~3) + ((i + kPlaces) & 3));
-    }
-    x = __builtin_shuffle(x, order);
 }
 
 template <int kLanes, int kSets>
@@ -77,9 +67,9 @@ struct ChaChaRows {
     template <int kFirst>
     [[gnu::always_inline]] void Turn() {
         for (int i = 0; i < kSets; i++) {
-            TurnRow<kLanes, kFirst>(b[i]);
-            TurnRow<kLanes, 2>(c[i]);
-            TurnRow<kLanes, 4 - kFirst>(d[i]);
+            TurnFours<kFirst>(b[i], std::make_integer_sequence<int, 4 * kLanes>());
+            TurnFours<2>(c[i], std::make_integer_sequence<int, 4 * kLanes>());
+            TurnFours<4 - kFirst>(d[i], std::make_integer_sequence<int, 4 * kLanes>());
         }
     }
 
@@ -111,9 +101,10 @@ template <int kLanes>
     }
 }
 
+// Moves on behind what it has done; less than a group is left.
 template <int kLanes, int kSets>
-[[gnu::always_inline]] inline void CryptGroups(std::uint32_t* state, const std::uint8_t* in,
-                                               std::uint8_t* out, std::size_t count) {
+[[gnu::always_inline]] inline void CryptGroups(std::uint32_t* state, const std::uint8_t*& in,
+                                               std::uint8_t*& out, std::size_t& count) {
     using Words = typename ChaChaVector<kLanes>::Words;
     constexpr int kGroup = kLanes * kSets;
     Words a = {}, b = {}, c = {}, d = {};
@@ -146,7 +137,6 @@ template <int kLanes, int kSets>
         }
         state[12] += kGroup;
     }
-    ChaCha20Blocks(state, in, out, count);
 }
 
 }  // namespace
@@ -155,11 +145,15 @@ __attribute__((target("avx2"))) void ChaCha20BlocksAvx2(std::uint32_t* state,
                                                         const std::uint8_t* in, std::uint8_t* out,
                                                         std::size_t count) {
     CryptGroups<2, 4>(state, in, out, count);
+    CryptGroups<2, 1>(state, in, out, count);
+    ChaCha20Blocks(state, in, out, count);
 }
 
 __attribute__((target("avx512f,avx512bw,avx512dq,avx512vl"))) void ChaCha20BlocksAvx512(
     std::uint32_t* state, const std::uint8_t* in, std::uint8_t* out, std::size_t count) {
     CryptGroups<4, 4>(state, in, out, count);
+    CryptGroups<4, 1>(state, in, out, count);
+    ChaCha20Blocks(state, in, out, count);
 }
 
 #endif

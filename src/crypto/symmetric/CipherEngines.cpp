@@ -6,6 +6,7 @@
 
 #include "crypto/symmetric/Aes.h"
 #include "crypto/symmetric/Blowfish.h"
+#include "crypto/symmetric/ByteHelpers.h"
 #include "crypto/symmetric/Cast128.h"
 #include "crypto/symmetric/ChaCha20Poly1305.h"
 #include "crypto/symmetric/CipherErrors.h"
@@ -18,7 +19,6 @@
 #include "crypto/symmetric/Salsa20.h"
 #include "crypto/symmetric/Tea.h"
 #include "crypto/symmetric/Twofish.h"
-#include "crypto/symmetric/XorBytes.h"
 #include "runtime/Errors.h"
 
 namespace {

@@ -12,6 +12,7 @@ inline constexpr int kCipherTagMissing = 2008;
 inline constexpr int kCipherTagSize = 2009;
 inline constexpr int kCipherTagWrong = 2010;
 inline constexpr int kGcmEncryptedTooMuch = 2011;
+inline constexpr int kGcmTagWrong = 1000;  // without a Cipher
 inline constexpr int kGcmDecryptedTooMuch = 1001;
 inline constexpr int kStreamNonceLength = 3000;
 inline constexpr int kStreamKeyLength = 3001;

@@ -2,11 +2,11 @@
 #include <algorithm>
 #include <cstring>
 
+#include "crypto/symmetric/ByteHelpers.h"
 #include "crypto/symmetric/ByteOrder.h"
 #include "crypto/symmetric/Cipher.h"
 #include "crypto/symmetric/CipherErrors.h"
 #include "crypto/symmetric/Random.h"
-#include "crypto/symmetric/XorBytes.h"
 
 namespace {
 

@@ -1,5 +1,6 @@
 // What Cipher does not reach: settings that it leaves alone, and what SSH takes from the engines.
 #include "crypto/VectorFile.h"
+#include "crypto/symmetric/AesHelpers.h"
 #include "crypto/symmetric/ChaCha20Poly1305.h"
 #include "crypto/symmetric/Salsa20.h"
 #include "crypto/symmetric/Tea.h"
@@ -101,6 +102,58 @@ TEST(ChaCha20Poly1305Test, SshPacketsHaveAnEncryptedLengthAndAPlainTag) {
     cipher.Finish(tag);
     EXPECT_EQ(ToHex(std::string_view(reinterpret_cast<char*>(tag), 16)),
               "1679149ff3fc075c1808625ff6173b2d");
+}
+
+TEST(AesHelpersTest, BuffersAreTransformedInPlace) {
+    const std::string key = FromHex("2b7e151628aed2a6abf7158809cf4f3c");
+    const std::string iv = FromHex("000102030405060708090a0b0c0d0e0f");
+    const std::string plain = FromHex("6bc1bee22e409f96e93d7e117393172aae2d8a571e03ac9c");
+    // NIST SP 800-38A, F.3.13 and F.1.1; the padded block by openssl enc -aes-128-ecb.
+    std::string text = plain;
+    AesCfbEncryptInPlace(BytesOf(text), text.size(), BytesOf(key), 128, BytesOf(iv));
+    EXPECT_EQ(ToHex(text), "3b3fd92eb72dad20333449f8e83cfb4ac8a64537a0b3a93f");
+    AesCfbDecryptInPlace(BytesOf(text), text.size(), BytesOf(key), 128, BytesOf(iv));
+    EXPECT_EQ(text, plain);
+
+    std::size_t length = 16;
+    text = plain.substr(0, 16) + std::string(16, '\0');
+    AesEcbEncryptPadded(BytesOf(text), length, BytesOf(key), 128);
+    EXPECT_EQ(length, 32u);
+    EXPECT_EQ(ToHex(text), "3ad77bb40d7a3660a89ecaf32466ef97a254be88e037ddd9d79fb6411c3f9df8");
+    std::string block = text.substr(0, 16);
+    AesDecryptBlock(BytesOf(block), BytesOf(key), 128);
+    EXPECT_EQ(block, plain.substr(0, 16));
+    AesEcbDecryptPadded(BytesOf(text), length, BytesOf(key), 128);
+    EXPECT_EQ(length, 16u);
+
+    // The last byte of the first block, 0x2a, is no padding.
+    text = FromHex("3ad77bb40d7a3660a89ecaf32466ef97");
+    AesEcbDecryptPadded(BytesOf(text), length, BytesOf(key), 128);
+    EXPECT_EQ(length, 16u);
+}
+
+TEST(AesHelpersTest, GcmInOneCallWipesWhatHasAWrongTag) {
+    // The GCM submission, test case 4.
+    const std::string key = FromHex("feffe9928665731c6d6a8f9467308308");
+    const std::string iv = FromHex("cafebabefacedbaddecaf888");
+    const std::string data = FromHex("feedfacedeadbeeffeedfacedeadbeefabaddad2");
+    const std::string plain = FromHex(
+        "d9313225f88406e5a55909c5aff5269a86a7a9531534f7da2e4c303d8a318a72"
+        "1c3c0c95956809532fcf0e2449a6b525b16aedf5aa0de657ba637b39");
+    std::string text = plain;
+    Gcm gcm;
+    gcm.SetKey(BytesOf(key), 16);
+    const GcmMessage message = {iv, data, BytesOf(text), BytesOf(text), text.size()};
+    std::string tag(12, '\0');
+    ASSERT_EQ(GcmEncryptOneShot(gcm, message, BytesOf(tag), 12), 0);
+    EXPECT_EQ(ToHex(tag), "5bc94fbc3221a5db94fae95a");
+    const std::string encrypted = text;
+    ASSERT_EQ(GcmDecryptOneShot(gcm, message, BytesOf(tag), 12), 0);
+    EXPECT_EQ(text, plain);
+    text = encrypted;
+    tag[11] ^= 1;
+    EXPECT_EQ(GcmDecryptOneShot(gcm, message, BytesOf(tag), 12), 1000);
+    EXPECT_EQ(text, std::string(60, '\0'));
 }
 
 }  // namespace

@@ -1,8 +1,11 @@
+// Small operations on bytes that ciphers, key derivations and keys share.
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
+
+#include "runtime/ByteString.h"
 
 // out = a ^ b, where out may be a or b.
 inline void XorBytes(std::uint8_t* out, const std::uint8_t* a, const std::uint8_t* b,
@@ -32,3 +35,7 @@ inline void XorBytes(std::uint8_t* out, const std::uint8_t* a, const std::uint8_
 inline void XorBytes(std::uint8_t* target, const std::uint8_t* source, std::size_t length) {
     XorBytes(target, target, source, length);
 }
+
+// Brings a big-endian number to that many bytes, with zeros in front or without them. The empty
+// string stays empty. 432, and nothing changes, when the number needs more bytes.
+[[nodiscard]] int FitToLength(int length, ByteString& number);
