@@ -23,7 +23,7 @@ AES_INLINE void CryptGroup(const AesSchedule& schedule, const std::uint8_t* in, 
     __m128i blocks[kCount];
     __m128i key = RoundKey(schedule, 0);
     for (int i = 0; i < kCount; i++) {
-        blocks[i] = _mm_xor_si128(LoadBlock(in + 16 * i), key);
+        blocks[i] = _mm_xor_si128(LoadVector(in + 16 * i), key);
     }
     for (int round = 1; round < schedule.rounds; round++) {
         key = RoundKey(schedule, round);
@@ -33,7 +33,7 @@ AES_INLINE void CryptGroup(const AesSchedule& schedule, const std::uint8_t* in, 
     }
     key = RoundKey(schedule, schedule.rounds);
     for (int i = 0; i < kCount; i++) {
-        StoreBlock(out + 16 * i, LastRound<kDirection>(blocks[i], key));
+        StoreVector(out + 16 * i, LastRound<kDirection>(blocks[i], key));
     }
 }
 
@@ -105,9 +105,9 @@ AES_TARGET void AesEncryptChainNi(const AesSchedule& schedule, const std::uint8_
     for (int round = 0; round <= rounds; round++) {
         keys[round] = RoundKey(schedule, round);
     }
-    __m128i chain = LoadBlock(previous);
+    __m128i chain = LoadVector(previous);
     for (; count > 0; count--, in += 16, out += 16) {
-        chain = _mm_xor_si128(chain, _mm_xor_si128(LoadBlock(in), keys[0]));
+        chain = _mm_xor_si128(chain, _mm_xor_si128(LoadVector(in), keys[0]));
         for (int round = 1; round < 10; round++) {
             chain = _mm_aesenc_si128(chain, keys[round]);
         }
@@ -115,7 +115,7 @@ AES_TARGET void AesEncryptChainNi(const AesSchedule& schedule, const std::uint8_
             chain = _mm_aesenc_si128(chain, keys[round]);
         }
         chain = _mm_aesenclast_si128(chain, keys[rounds]);
-        StoreBlock(out, chain);
+        StoreVector(out, chain);
     }
 }
 

@@ -4,6 +4,7 @@
 
 #include "crypto/symmetric/BlockHash.h"
 #include "crypto/symmetric/Blowfish.h"
+#include "crypto/symmetric/ByteHelpers.h"
 #include "crypto/symmetric/ByteOrder.h"
 #include "runtime/TextHelpers.h"
 
@@ -65,9 +66,7 @@ void DeriveBlock(Workspace& work, std::string_view salt, std::string_view counte
     for (std::uint32_t round = 1; round < rounds; round++) {
         HashSalt(work, {reinterpret_cast<const char*>(work.block), kHashLength}, {});
         BcryptHash(work);
-        for (int i = 0; i < kHashLength; i++) {
-            work.sum[i] ^= work.block[i];
-        }
+        XorBytes(work.sum, work.block, kHashLength);
     }
 }
 

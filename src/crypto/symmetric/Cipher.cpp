@@ -14,9 +14,6 @@ Cipher::Cipher() {
 
 Cipher::~Cipher() {
     explicit_bzero(&state_, sizeof state_);
-    for (ByteString* text : {&key_, &iv_, &register_, &ctsPending_, &keystream_, &tag}) {
-        text->Wipe();
-    }
 }
 
 bool Cipher::IsStream() const {

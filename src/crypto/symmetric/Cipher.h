@@ -12,7 +12,7 @@
 #include <string_view>
 
 #include "crypto/symmetric/CipherEngines.h"
-#include "runtime/ByteString.h"
+#include "runtime/SecretString.h"
 
 enum class CipherMode { Cbc = 1, Ecb, Ofb, Cfb, CbcCts, Gcm, Ctr };
 
@@ -119,10 +119,10 @@ private:
     bool encrypting_ = true;
     bool keyChanged_ = false;
     Schedule schedule_;
-    ByteString key_;
+    SecretString key_;
     ByteString iv_;
-    ByteString register_;    // carries the modes from call to call
-    ByteString ctsPending_;  // the end of the message so far
-    ByteString keystream_;
+    SecretString register_;    // carries the modes from call to call
+    SecretString ctsPending_;  // the end of the message so far
+    SecretString keystream_;
     CipherState state_;
 };

@@ -267,7 +267,7 @@ int Cipher::EncryptPadded(Bytes data, ByteString& output) {
         return ProcessBlocksByMode(data, output);
     }
     // The last block first: the data may lie in the output, which moves when it grows.
-    ByteString last;
+    SecretString last;
     const auto wanted = static_cast<std::int64_t>(blockLength);
     RETURN_IF_ERROR(last.Reserve(wanted));
     RETURN_IF_ERROR(
@@ -277,12 +277,8 @@ int Cipher::EncryptPadded(Bytes data, ByteString& output) {
         const bool isLast = last.Length() + 1 == wanted;
         RETURN_IF_ERROR(last.AppendChar(static_cast<char>(PaddingByte(padding, count, isLast))));
     }
-    int code = ProcessBlocksByMode(data.first(data.size() - rest), output);
-    if (code == 0) {
-        code = ProcessBlocksByMode({last.Bytes(), blockLength}, output);
-    }
-    last.Wipe();
-    return code;
+    RETURN_IF_ERROR(ProcessBlocksByMode(data.first(data.size() - rest), output));
+    return ProcessBlocksByMode({last.Bytes(), blockLength}, output);
 }
 
 int Cipher::DecryptPadded(Bytes data, ByteString& output) {

@@ -21,7 +21,7 @@ VAES_INLINE __m512i Reverse(__m512i blocks) {
 }
 
 AES_INLINE __m128i LoadPower(const GcmKey& key, int exponent) {
-    return LoadBlock(&key.powers[kGcmPowers - exponent]);
+    return LoadVector(&key.powers[kGcmPowers - exponent]);
 }
 
 // Products of double length, summed before they are reduced together.
@@ -55,7 +55,7 @@ AES_INLINE __m128i HashBlocks(const GcmKey& key, __m128i hash, const std::uint8_
                               int count) {
     Products sum;
     for (int i = 0; i < count; i++) {
-        const __m128i block = Reverse(LoadBlock(data + 16 * i));
+        const __m128i block = Reverse(LoadVector(data + 16 * i));
         AddProduct(sum, i == 0 ? _mm_xor_si128(block, hash) : block, LoadPower(key, count - i));
     }
     return Reduce(sum);
@@ -81,7 +81,7 @@ AES_INLINE void CryptGroup(const GcmKey& key, __m128i& counter, const std::uint8
             blocks[i] = _mm_aesenc_si128(blocks[i], roundKey);
         }
         if (kHashing && round <= kGroup) {
-            const __m128i block = Reverse(LoadBlock(hashed + 16 * (round - 1)));
+            const __m128i block = Reverse(LoadVector(hashed + 16 * (round - 1)));
             AddProduct(sum, round == 1 ? _mm_xor_si128(block, hash) : block,
                        LoadPower(key, kGroup + 1 - round));
         }
@@ -97,15 +97,15 @@ AES_INLINE void CryptGroup(const GcmKey& key, __m128i& counter, const std::uint8
     const __m128i lastKey = RoundKey(schedule, schedule.rounds);
     for (int i = 0; i < count; i++) {
         const __m128i keystream = _mm_aesenclast_si128(blocks[i], lastKey);
-        StoreBlock(out + 16 * i, _mm_xor_si128(keystream, LoadBlock(in + 16 * i)));
+        StoreVector(out + 16 * i, _mm_xor_si128(keystream, LoadVector(in + 16 * i)));
     }
 }
 
 template <bool kEncrypting>
 AES_INLINE void Crypt(const GcmKey& key, GcmState& state, const std::uint8_t* in, std::uint8_t* out,
                       std::size_t count) {
-    __m128i counter = Reverse(LoadBlock(state.counter));
-    __m128i hash = Reverse(LoadBlock(state.hash));
+    __m128i counter = Reverse(LoadVector(state.counter));
+    __m128i hash = Reverse(LoadVector(state.hash));
     const std::uint8_t* hashed = in;
     const bool oneBehind = kEncrypting && count >= kGroup;
     if (oneBehind) {  // the ciphertext is there one group later
@@ -134,8 +134,8 @@ AES_INLINE void Crypt(const GcmKey& key, GcmState& state, const std::uint8_t* in
             hash = HashBlocks(key, hash, out, rest);
         }
     }
-    StoreBlock(state.counter, Reverse(counter));
-    StoreBlock(state.hash, Reverse(hash));
+    StoreVector(state.counter, Reverse(counter));
+    StoreVector(state.hash, Reverse(hash));
 }
 
 struct WideProducts {
@@ -225,11 +225,11 @@ VAES_INLINE void CryptWide(const GcmKey& key, GcmState& state, const std::uint8_
                            std::uint8_t* out, std::size_t count) {
     const std::size_t groups = count / kWideGroup;
     if (groups > 0) {
-        const __m128i first = Reverse(LoadBlock(state.counter));
+        const __m128i first = Reverse(LoadVector(state.counter));
         __m512i counters =
             _mm512_add_epi32(_mm512_broadcast_i32x4(first),
                              _mm512_set_epi32(0, 0, 0, 3, 0, 0, 0, 2, 0, 0, 0, 1, 0, 0, 0, 0));
-        __m128i hash = Reverse(LoadBlock(state.hash));
+        __m128i hash = Reverse(LoadVector(state.hash));
         for (std::size_t group = 0; group < groups; group++) {
             if (!kEncrypting) {
                 CryptSixteen<true>(key, counters, in, out, in, hash);
@@ -244,8 +244,8 @@ VAES_INLINE void CryptWide(const GcmKey& key, GcmState& state, const std::uint8_
         if (kEncrypting) {
             hash = HashSixteen(key, hash, out - 16 * kWideGroup);
         }
-        StoreBlock(state.counter, Reverse(_mm512_castsi512_si128(counters)));
-        StoreBlock(state.hash, Reverse(hash));
+        StoreVector(state.counter, Reverse(_mm512_castsi512_si128(counters)));
+        StoreVector(state.hash, Reverse(hash));
     }
     Crypt<kEncrypting>(key, state, in, out, count % kWideGroup);
 }
@@ -254,14 +254,14 @@ VAES_INLINE void CryptWide(const GcmKey& key, GcmState& state, const std::uint8_
 
 AES_TARGET void GcmHashNi(const GcmKey& key, std::uint8_t* hash, const std::uint8_t* data,
                           std::size_t count) {
-    __m128i sum = Reverse(LoadBlock(hash));
+    __m128i sum = Reverse(LoadVector(hash));
     for (; count >= kGroup; count -= kGroup, data += 16 * kGroup) {
         sum = HashBlocks(key, sum, data, kGroup);
     }
     if (count > 0) {
         sum = HashBlocks(key, sum, data, static_cast<int>(count));
     }
-    StoreBlock(hash, Reverse(sum));
+    StoreVector(hash, Reverse(sum));
 }
 
 AES_TARGET void GcmEncryptNi(const GcmKey& key, GcmState& state, const std::uint8_t* in,

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "crypto/symmetric/ByteHelpers.h"
 #include "crypto/symmetric/ByteOrder.h"
 
 namespace {
@@ -89,9 +90,7 @@ void HmacObject::Pbkdf2Block(std::string_view salt, std::uint32_t index, int ite
     for (int i = 1; i < iterations; i++) {
         running_.Update(mac, length);
         Finish(mac);
-        for (int j = 0; j < length; j++) {
-            out[j] ^= mac[j];
-        }
+        XorBytes(out, mac, static_cast<std::size_t>(length));
     }
     explicit_bzero(mac, sizeof mac);
 }

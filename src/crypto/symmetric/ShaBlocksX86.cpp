@@ -1,26 +1,17 @@
 // SHA-1 and SHA-2 with the instructions of x86-64 processors.
 #if defined(__x86_64__)
 
-#include <immintrin.h>
-
 #include <utility>
 
 #include "crypto/symmetric/ByteOrder.h"
 #include "crypto/symmetric/Sha2Rounds.h"
 #include "crypto/symmetric/ShaBlocks.h"
+#include "crypto/symmetric/VectorMemory.h"
 
 #define SHA_TARGET __attribute__((target("sha,ssse3,sse4.1")))
 #define SHA_INLINE SHA_TARGET __attribute__((always_inline)) inline
 
 namespace {
-
-SHA_INLINE __m128i Load(const void* from) {
-    return _mm_loadu_si128(static_cast<const __m128i*>(from));
-}
-
-SHA_INLINE void Store(void* to, __m128i value) {
-    _mm_storeu_si128(static_cast<__m128i*>(to), value);
-}
 
 // Four rounds of SHA-1 with words 4 * kGroup to 4 * kGroup + 3 of the schedule. `e` holds what the
 // fifth variable follows from; the schedule is a ring of four vectors.
@@ -53,7 +44,7 @@ SHA_INLINE void Sha256Group(__m128i& abef, __m128i& cdgh, __m128i* schedule) {
                               _mm_alignr_epi8(last, schedule[(kGroup + 2) & 3], 4));
         words = _mm_sha256msg2_epu32(words, last);
     }
-    const __m128i input = _mm_add_epi32(words, Load(&kSha256RoundConstants[4 * kGroup]));
+    const __m128i input = _mm_add_epi32(words, LoadVector(&kSha256RoundConstants[4 * kGroup]));
     cdgh = _mm_sha256rnds2_epu32(cdgh, abef, input);
     abef = _mm_sha256rnds2_epu32(abef, cdgh, _mm_shuffle_epi32(input, 0x0e));
 }
@@ -123,34 +114,34 @@ template <int... kRound>
 
 SHA_TARGET void Sha1BlocksShaNi(std::uint32_t* state, const std::uint8_t* data, std::size_t count) {
     const __m128i reversed = _mm_set_epi64x(0x0001020304050607, 0x08090a0b0c0d0e0f);
-    __m128i abcd = _mm_shuffle_epi32(Load(state), 0x1b);
+    __m128i abcd = _mm_shuffle_epi32(LoadVector(state), 0x1b);
     __m128i e = _mm_set_epi32(static_cast<int>(state[4]), 0, 0, 0);
     for (; count > 0; count--, data += 64) {
         const __m128i oldAbcd = abcd, oldE = e;
         __m128i schedule[4];
         for (int i = 0; i < 4; i++) {
-            schedule[i] = _mm_shuffle_epi8(Load(data + 16 * i), reversed);
+            schedule[i] = _mm_shuffle_epi8(LoadVector(data + 16 * i), reversed);
         }
         Sha1Groups(abcd, e, schedule, std::make_integer_sequence<int, 20>());
         e = _mm_sha1nexte_epu32(e, oldE);
         abcd = _mm_add_epi32(abcd, oldAbcd);
     }
-    Store(state, _mm_shuffle_epi32(abcd, 0x1b));
+    StoreVector(state, _mm_shuffle_epi32(abcd, 0x1b));
     state[4] = static_cast<std::uint32_t>(_mm_extract_epi32(e, 3));
 }
 
 SHA_TARGET void Sha256BlocksShaNi(std::uint32_t* state, const std::uint8_t* data,
                                   std::size_t count) {
     const __m128i bigEndian = _mm_set_epi64x(0x0c0d0e0f08090a0b, 0x0405060700010203);
-    const __m128i badc = _mm_shuffle_epi32(Load(state), 0xb1);
-    const __m128i hgfe = _mm_shuffle_epi32(Load(state + 4), 0x1b);
+    const __m128i badc = _mm_shuffle_epi32(LoadVector(state), 0xb1);
+    const __m128i hgfe = _mm_shuffle_epi32(LoadVector(state + 4), 0x1b);
     __m128i abef = _mm_alignr_epi8(badc, hgfe, 8);
     __m128i cdgh = _mm_blend_epi16(hgfe, badc, 0xf0);
     for (; count > 0; count--, data += 64) {
         const __m128i oldAbef = abef, oldCdgh = cdgh;
         __m128i schedule[4];
         for (int i = 0; i < 4; i++) {
-            schedule[i] = _mm_shuffle_epi8(Load(data + 16 * i), bigEndian);
+            schedule[i] = _mm_shuffle_epi8(LoadVector(data + 16 * i), bigEndian);
         }
         Sha256Groups(abef, cdgh, schedule, std::make_integer_sequence<int, 16>());
         abef = _mm_add_epi32(abef, oldAbef);
@@ -158,8 +149,8 @@ SHA_TARGET void Sha256BlocksShaNi(std::uint32_t* state, const std::uint8_t* data
     }
     const __m128i feba = _mm_shuffle_epi32(abef, 0x1b);
     const __m128i dchg = _mm_shuffle_epi32(cdgh, 0xb1);
-    Store(state, _mm_blend_epi16(feba, dchg, 0xf0));
-    Store(state + 4, _mm_alignr_epi8(dchg, feba, 8));
+    StoreVector(state, _mm_blend_epi16(feba, dchg, 0xf0));
+    StoreVector(state + 4, _mm_alignr_epi8(dchg, feba, 8));
 }
 
 __attribute__((target("avx2,bmi,bmi2"))) void Sha512BlocksAvx2(std::uint64_t* state,

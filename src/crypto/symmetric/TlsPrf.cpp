@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "crypto/symmetric/ByteHelpers.h"
 #include "crypto/symmetric/HashObject.h"
 #include "crypto/symmetric/HmacObject.h"
 #include "runtime/SecretString.h"
@@ -64,9 +65,7 @@ int TlsPrfMd5Sha1(std::string_view secret, std::string_view labelAndSeed, int le
     SecretString second;
     RETURN_IF_ERROR(
         HmacPrf(kSha1, secret.substr(secret.size() - half), labelAndSeed, length, second));
-    for (int i = 0; i < second.Length(); i++) {
-        out.Bytes()[i] ^= second.Bytes()[i];
-    }
+    XorBytes(out.Bytes(), second.Bytes(), static_cast<std::size_t>(second.Length()));
     return 0;
 }
 
