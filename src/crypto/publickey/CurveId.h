@@ -1,0 +1,15 @@
+// The elliptic curves that keys may lie on, in the numbering of certificates, TLS and SSH.
+#pragma once
+
+enum class CurveId { Unknown = -1, P256, P384, P521, Ed25519, Ed448, X25519, X448 };
+
+// The NIST curves keep the coordinates of points; the others keep whole strings of octets.
+constexpr bool IsPrimeCurve(CurveId curve) {
+    return curve >= CurveId::P256 && curve <= CurveId::P521;
+}
+constexpr bool IsEdwardsCurve(CurveId curve) {
+    return curve == CurveId::Ed25519 || curve == CurveId::Ed448;
+}
+constexpr bool IsMontgomeryCurve(CurveId curve) {
+    return curve == CurveId::X25519 || curve == CurveId::X448;
+}
