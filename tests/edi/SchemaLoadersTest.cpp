@@ -1,0 +1,77 @@
+#include "edi/schema/SchemaLoaders.h"
+
+#include <gtest/gtest.h>
+
+#include "LoadedSchema.h"
+
+namespace {
+
+std::string Sample(const char* name) {
+    return std::string(TEST_DATA) + "/edi/schemas/" + name;
+}
+
+std::string DescribeAll(const SchemaNode& node) {
+    std::string text;
+    for (int i = 0; i < node.ChildCount(); ++i) {
+        const SchemaNode& child = *node.Child(i);
+        text += child.name + "[" + std::to_string(child.maxOccurs) + "] ";
+        text += child.Kind() == SchemaNodeKind::Segment
+                    ? DescribeElements(static_cast<const SchemaSegment&>(child).elements) + "\n"
+                    : DescribeAll(child);
+    }
+    return text;
+}
+
+TEST(SchemaLoadersTest, TheSameOrderInEveryFormat) {
+    const LoadedSchema sef(Sample("850.sef"));
+    ASSERT_EQ(sef.code, 0) << sef.error;
+    EXPECT_EQ(DescribeNodes(*sef.sets[0]),
+              "ST[1,1] BEG[1,1] REF[0,100] N1Loop1[0,200]{ N1[0,1] N3[0,2] N4[0,1] } "
+              "PO1Loop1[1,100000]{ PO1[1,1] PID[0,1000] N1Loop2[0,200]{ N1_2[0,1] N3_2[0,2] } } "
+              "CTT[0,1] SE[1,1]");
+    for (const char* other : {"850004010.py"}) {
+        SCOPED_TRACE(other);
+        const LoadedSchema schema(Sample(other));
+        ASSERT_EQ(schema.code, 0) << schema.error;
+        EXPECT_EQ(schema.sets[0]->name, sef.sets[0]->name);
+        EXPECT_EQ(DescribeAll(*schema.sets[0]), DescribeAll(*sef.sets[0]));
+    }
+}
+
+TEST(SchemaLoadersTest, TheFormatIsFoundByContentThenByName) {
+    static constexpr struct {
+        const char *name, *content;
+        int format, code;
+        const char* error;  // its start
+    } kCases[] = {
+        {"a.sef", "\7\2", 0, 1044, "Invalid binary schema format. This binary schema is not"},
+        {"a.PY", "x", 0, 1044, "Premature end of file while parsing records file name."},
+        {"a.edi", "x", 0, 1044, "Error while reading schema file."},
+        {"a.sef", "x", 7, 1044, "Invalid schema format."},
+        {"a.sef", "x", -1, 1044, "Invalid schema format."},
+    };
+    const TempFolder folder;
+    for (const auto& c : kCases) {
+        SCOPED_TRACE(c.name);
+        const LoadedSchema schema(folder.Put(c.name, c.content), c.format);
+        EXPECT_EQ(schema.code, c.code);
+        EXPECT_TRUE(schema.error.starts_with(c.error)) << schema.error;
+    }
+    const LoadedSchema missing(folder.At("none"));
+    EXPECT_EQ(missing.code, 1000);
+    EXPECT_EQ(missing.error,
+              "Can't open the file for read (doesn't exist?) (" + folder.At("none") + ")");
+}
+
+TEST(SchemaLoadersTest, FilesThatSchemasNameAreFoundInAnyCase) {
+    const TempFolder folder;
+    folder.Put("X12.Segment", "");
+    folder.Put("x12.SEGMENT", "");
+    const SchemaSettings settings;
+    SchemaLoad load(folder.At("a.config"), settings, nullptr);
+    EXPECT_EQ(load.FindFile(folder.At("x12.SEGMENT")), folder.At("x12.SEGMENT"));
+    EXPECT_EQ(load.FindFile(folder.Path() + "\\X12.segment"), folder.At("X12.Segment"));
+    EXPECT_EQ(load.FindFile(folder.At("X13.segment")), folder.At("X13.segment"));
+}
+
+}  // namespace
