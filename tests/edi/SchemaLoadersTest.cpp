@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "LoadedSchema.h"
+#include "platform/clock.h"
 
 namespace {
 
@@ -72,6 +73,36 @@ TEST(SchemaLoadersTest, FilesThatSchemasNameAreFoundInAnyCase) {
     EXPECT_EQ(load.FindFile(folder.At("x12.SEGMENT")), folder.At("x12.SEGMENT"));
     EXPECT_EQ(load.FindFile(folder.Path() + "\\X12.segment"), folder.At("X12.Segment"));
     EXPECT_EQ(load.FindFile(folder.At("X13.segment")), folder.At("X13.segment"));
+}
+
+TEST(SchemaLoadersTest, InstancesShareWhatUnchangedFilesGive) {
+    const TempFolder folder;
+    const auto age = [](const std::string& path, std::int64_t seconds) {
+        EXPECT_EQ(platform::SetFileTimes(path, platform::NowMillis() - 1000 * seconds, 0, 0), 0u);
+        return path;
+    };
+    const std::string records = folder.Put("records1.py", "recorddefs={'A':[['A1','M',1,'AN']]}");
+    const std::string path = folder.Put("a.py",
+                                        "from records1 import recorddefs\n"
+                                        "structure=[{ID:'A',MIN:1,MAX:1}]");
+    // A file as young as this may change without a trace.
+    const LoadedSchema young(path);
+    age(path, 60);
+    age(records, 60);
+    const LoadedSchema first(path);
+    const LoadedSchema second(path);
+    ASSERT_EQ(first.code + second.code, 0) << first.error << second.error;
+    EXPECT_NE(young.sets[0], first.sets[0]);
+    EXPECT_EQ(first.sets[0], second.sets[0]);
+
+    // The second file counts as much as the first, and so do the settings.
+    folder.Put("records1.py", "recorddefs={'A':[['A2','M',1,'AN']]}");
+    age(records, 50);
+    const LoadedSchema changed(path);
+    EXPECT_EQ(DescribeElements(changed.Segment("A").elements), "A2:AN[1,1]");
+    SchemaSettings settings;
+    settings.xsdRootElement = ByteString("root");
+    EXPECT_NE(LoadedSchema(path, 0, settings).sets[0], changed.sets[0]);
 }
 
 }  // namespace

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "platform/file.h"
-#include "runtime/FileHelpers.h"
 #include "runtime/TextHelpers.h"
 
 namespace {
@@ -22,34 +21,43 @@ std::int64_t WeightOf(std::size_t textLength) {
 
 }  // namespace
 
+SchemaSource::SchemaSource(std::string_view name) : path(name) {
+    platform::FileInfo info;
+    if (platform::QueryFile(path, &info) == 0) {
+        size = info.size;
+        modified = info.modified;
+        created = info.created;
+    }
+}
+
 SchemaLoad::SchemaLoad(std::string_view path, const SchemaSettings& settings, ObjectBase* owner)
-    : settings_(settings), files_{std::string(path)} {
+    : settings_(settings), sources_{SchemaSource(path)} {
     SetOwner(owner);
-    const std::int64_t size = GetFileSizeByName(path);
-    objectsLeftInLoad_ = kMaxObjects + kObjectsPerByte * size;
+    objectsLeftInLoad_ = kMaxObjects + kObjectsPerByte * sources_.front().size;
 }
 
 std::string SchemaLoad::FindFile(std::string_view path) {
     std::string found(path);
     std::replace(found.begin(), found.end(), '\\', '/');
-    if (!PathExists(found)) {
-        const std::size_t slash = found.rfind('/');
-        const std::size_t nameStart = slash == std::string::npos ? 0 : slash + 1;
-        const std::string folder = nameStart == 0 ? "." : found.substr(0, nameStart);
-        const std::string wanted = found.substr(nameStart);
-        // The first one in alphabetical order, since folders list their names in any order.
-        std::string best;
-        (void)platform::ListNames(folder, [&](std::string_view name) {
-            if (EqualsNoCase(name, wanted) && (best.empty() || name < best)) {
-                best = name;
-            }
-            return true;
-        });
-        if (!best.empty()) {
-            found.replace(nameStart, std::string::npos, best);
-        }
+    sources_.emplace_back(found);
+    if (sources_.back().size >= 0) {
+        return found;
     }
-    files_.push_back(found);
+    const std::size_t nameStart = found.rfind('/') + 1;  // 0 without a folder
+    const std::string folder = nameStart == 0 ? "." : found.substr(0, nameStart);
+    const std::string wanted = found.substr(nameStart);
+    // The first one in alphabetical order, since folders list their names in any order.
+    std::string best;
+    (void)platform::ListNames(folder, [&](std::string_view name) {
+        if (EqualsNoCase(name, wanted) && (best.empty() || name < best)) {
+            best = name;
+        }
+        return true;
+    });
+    if (!best.empty()) {
+        found.replace(nameStart, std::string::npos, best);
+        sources_.emplace_back(found);
+    }
     return found;
 }
 

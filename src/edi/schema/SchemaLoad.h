@@ -18,6 +18,18 @@
 
 inline constexpr int kSchemaError = 1044;
 
+// A file that a schema was read from, or was looked for under this name, with its state before the
+// reading. Two states differ when the file has changed.
+struct SchemaSource {
+    explicit SchemaSource(std::string_view name);
+    bool operator==(const SchemaSource& other) const = default;
+
+    std::string path;
+    std::int64_t size = -1;  // of a missing file
+    std::int64_t modified = 0;
+    std::int64_t created = 0;
+};
+
 class SchemaLoad final : public RootObject {
 public:
     static constexpr int kMaxNesting = 100;
@@ -27,14 +39,14 @@ public:
     // The settings are borrowed. The owner, which may be null, gets the text of a failure.
     SchemaLoad(std::string_view path, const SchemaSettings& settings, ObjectBase* owner);
 
-    const std::string& Path() const { return files_.front(); }
+    const std::string& Path() const { return sources_.front().path; }
     const SchemaSettings& Settings() const { return settings_; }
     // Finds a file whose name the loader derived from another one: exactly, or else without regard
     // to case within its folder. "\" counts as "/". A missing file gives the path as it is, so that
     // opening it fails under that name.
     std::string FindFile(std::string_view path);
-    // The schema file and those found since.
-    const std::vector<std::string>& Files() const { return files_; }
+    // The schema file and those looked for since.
+    const std::vector<SchemaSource>& Sources() const { return sources_; }
 
     // Gives the owner the text and returns 1044.
     int Fail(std::initializer_list<std::string_view> parts) const;
@@ -53,7 +65,7 @@ private:
     friend class SchemaNesting;
 
     const SchemaSettings& settings_;
-    std::vector<std::string> files_;
+    std::vector<SchemaSource> sources_;
     std::vector<std::unique_ptr<SchemaTransactionSet>> sets_;
     int nesting_ = 0;
     std::int64_t objectsLeft_ = kMaxObjects;

@@ -65,6 +65,11 @@ int DetectFormat(const SchemaLoad& load, int& format) {
 
 int LoadSchemaSets(std::string_view path, int format, const SchemaSettings& settings,
                    ObjectBase* owner, std::vector<SharedSchema>& sets) {
+    SchemaCache& cache = SchemaCache::Instance();
+    const std::string key = SchemaCache::MakeKey(path, format, settings);
+    if (cache.Find(key, sets)) {
+        return 0;
+    }
     SchemaLoad load(path, settings, owner);
     if (format == static_cast<int>(SchemaFormat::Automatic)) {
         RETURN_IF_ERROR(DetectFormat(load, format));
@@ -79,6 +84,7 @@ int LoadSchemaSets(std::string_view path, int format, const SchemaSettings& sett
         set->Freeze();
         sets.push_back(std::move(set));
     }
+    cache.Store(key, load.Sources(), sets);
     return 0;
 }
 

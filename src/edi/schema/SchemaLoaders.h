@@ -9,16 +9,16 @@
 #include <string_view>
 #include <vector>
 
+#include "edi/schema/SchemaCache.h"
 #include "edi/schema/SchemaLoad.h"
-
-using SharedSchema = std::shared_ptr<const SchemaTransactionSet>;
 
 int LoadSefSchema(SchemaLoad& load);
 int LoadPySchema(SchemaLoad& load);
 
 // Loads the file in the given SchemaFormat and returns its transaction sets, frozen and in the
-// order of the file; there may be several. For the automatic format, a compiled schema is known by
-// its first bytes and the others by the ending of the name.
+// order of the file; there may be several. Instances that load one unchanged file share them. For
+// the automatic format, a compiled schema is known by its first bytes and the others by the ending
+// of the name.
 [[nodiscard]] int LoadSchemaSets(std::string_view path, int format, const SchemaSettings& settings,
                                  ObjectBase* owner, std::vector<SharedSchema>& sets);
 

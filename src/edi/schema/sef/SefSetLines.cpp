@@ -32,6 +32,7 @@ int SefReader::ParseSetLine(SefLineCursor& line, SetCounters& counters,
                             std::vector<SefSetNode>& nodes) {
     for (std::string_view token = line.ReadToken(); !token.empty() && token != "}";
          token = line.ReadToken()) {
+        RETURN_IF_ERROR(load_.CountObjects(1));
         if (token == "^") {
             continue;
         }
