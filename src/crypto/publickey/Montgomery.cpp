@@ -120,15 +120,19 @@ void Montgomery::Multiply(Limb* out, const Limb* left, const Limb* right) const 
 }
 
 void Montgomery::Reduce(Limb* out, const Limb* value, std::size_t count) const {
-    // value = high * R + low, and Montgomery form is what multiplies by R.
-    Digits low = ToDigits(value, count), high = ToDigits(value, count, BitsOfR());
-    MultiplyDigits(low.data(), low.data(), squareOfR_.data());
-    MultiplyDigits(high.data(), high.data(), squareOfR_.data());
-    MultiplyDigits(high.data(), high.data(), squareOfR_.data());
-    LimbVector sum(Count());
-    Leave(sum.data(), high);
-    Leave(out, low);
-    AddModulo(out, out, sum.data(), modulus_.data(), Count());
+    LimbVector sum(Count()), part(Count());
+    const std::size_t parts = (count * 64 + BitsOfR() - 1) / BitsOfR();
+    for (std::size_t i = parts; i-- > 0;) {
+        // sum = sum * R + the next part. Montgomery form is what multiplies by R.
+        Digits shifted = Enter(sum.data());
+        MultiplyDigits(shifted.data(), shifted.data(), squareOfR_.data());
+        Leave(sum.data(), shifted);
+        Digits next = ToDigits(value, count, i * BitsOfR());
+        MultiplyDigits(next.data(), next.data(), squareOfR_.data());
+        Leave(part.data(), next);
+        AddModulo(sum.data(), sum.data(), part.data(), modulus_.data(), Count());
+    }
+    std::copy_n(sum.data(), Count(), out);
 }
 
 void Montgomery::ExpPublic(Limb* out, const Limb* base, Limb exponent) const {

@@ -19,7 +19,7 @@ public:
     const Limb* ModulusLimbs() const { return modulus_.data(); }
 
     void Multiply(Limb* out, const Limb* left, const Limb* right) const;
-    // The remainder of any number of at most twice as many limbs.
+    // The remainder of a number of any length.
     void Reduce(Limb* out, const Limb* value, std::size_t count) const;
 
     // The exponent has its own count of limbs, and costs time for every bit of them.

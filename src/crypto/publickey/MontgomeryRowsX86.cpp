@@ -98,102 +98,152 @@ namespace {
 constexpr int kIfmaBits = 52;
 constexpr Limb kIfmaMask = (Limb{1} << kIfmaBits) - 1;
 
-IFMA_TARGET inline void StoreCarried(Limb* out, std::size_t digits, Limb lowest) {
-    out[0] = lowest;
-    Limb carry = 0;
-    for (std::size_t i = 0; i < digits; i++) {
-        carry += out[i];
-        out[i] = carry & kIfmaMask;
-        carry >>= kIfmaBits;
-    }
-}
+// A row of digits in registers of eight, and a last one of four where that is enough: some
+// processors take half the time for it.
+template <int kRegisters, bool kHasHalf>
+struct IfmaDigits {
+    static constexpr int kDigits = 8 * kRegisters + (kHasHalf ? 4 : 0);
 
-// The lowest digit decides about the multiple of the modulus, and every round waits for it, so it
-// is kept apart in a general register. Two products side by side fill each other's waits.
-template <int kRegisters, int kProducts>
-IFMA_TARGET void MultiplyIfma(const MontgomeryFactors* f, std::size_t rounds) {
-    __m512i sum[kProducts][kRegisters];
-    Limb lowest[kProducts] = {};
-    for (auto& product : sum) {
-        for (__m512i& part : product) {
+    __m512i whole[kRegisters];
+    __m256i half;
+
+    IFMA_TARGET void Clear() {
+        for (__m512i& part : whole) {
             part = _mm512_setzero_si512();
         }
+        half = _mm256_setzero_si256();
+    }
+    // Adds the low or the high halves of the products.
+    IFMA_TARGET void AddLow(const Limb* digits, Limb factor) {
+        const __m512i factors = _mm512_set1_epi64(static_cast<long long>(factor));
+#pragma GCC unroll 16
+        for (int i = 0; i < kRegisters; i++) {
+            whole[i] = _mm512_madd52lo_epu64(whole[i], _mm512_loadu_si512(digits + 8 * i), factors);
+        }
+        if constexpr (kHasHalf) {
+            half = _mm256_madd52lo_epu64(half, LoadHalf(digits), _mm512_castsi512_si256(factors));
+        }
+    }
+    IFMA_TARGET void AddHigh(const Limb* digits, Limb factor) {
+        const __m512i factors = _mm512_set1_epi64(static_cast<long long>(factor));
+#pragma GCC unroll 16
+        for (int i = 0; i < kRegisters; i++) {
+            whole[i] = _mm512_madd52hi_epu64(whole[i], _mm512_loadu_si512(digits + 8 * i), factors);
+        }
+        if constexpr (kHasHalf) {
+            half = _mm256_madd52hi_epu64(half, LoadHalf(digits), _mm512_castsi512_si256(factors));
+        }
+    }
+    IFMA_TARGET Limb Second() const {
+        return static_cast<Limb>(_mm_extract_epi64(_mm512_castsi512_si128(whole[0]), 1));
+    }
+    // Drops the lowest digit.
+    IFMA_TARGET void Shift() {
+#pragma GCC unroll 16
+        for (int i = 0; i < kRegisters; i++) {
+            const __m512i next = i + 1 < kRegisters ? whole[i + 1] : _mm512_zextsi256_si512(half);
+            whole[i] = _mm512_alignr_epi64(next, whole[i], 1);
+        }
+        if constexpr (kHasHalf) {
+            half = _mm256_alignr_epi64(_mm256_setzero_si256(), half, 1);
+        }
+    }
+    // Passes on the carries that have gathered in the spare bits.
+    IFMA_TARGET void Store(Limb* out, Limb lowest) const {
+        for (int i = 0; i < kRegisters; i++) {
+            _mm512_storeu_si512(out + 8 * i, whole[i]);
+        }
+        if constexpr (kHasHalf) {
+            _mm256_storeu_si256(reinterpret_cast<__m256i*>(out + 8 * kRegisters), half);
+        }
+        out[0] = lowest;
+        Limb carry = 0;
+        for (int i = 0; i < kDigits; i++) {
+            carry += out[i];
+            out[i] = carry & kIfmaMask;
+            carry >>= kIfmaBits;
+        }
+    }
+
+private:
+    IFMA_TARGET static __m256i LoadHalf(const Limb* digits) {
+        return _mm256_loadu_si256(reinterpret_cast<const __m256i*>(digits + 8 * kRegisters));
+    }
+};
+
+// The lowest digit decides about the multiple of the modulus, and every round waits for it. So it
+// is computed apart, in general registers, and takes from the wide ones only what the round before
+// has left there. Two products side by side fill each other's waits.
+template <class Digits, int kProducts>
+IFMA_TARGET void MultiplyIfma(const MontgomeryFactors* factors, std::size_t rounds) {
+    Digits sum[kProducts];
+    Limb lowest[kProducts] = {};
+    for (Digits& digits : sum) {
+        digits.Clear();
     }
     for (std::size_t i = 0; i < rounds; i++) {
 #pragma GCC unroll 2
         for (int p = 0; p < kProducts; p++) {
-            const Limb digit = f[p].right[i];
-            WideLimb low = static_cast<WideLimb>(f[p].left[0]) * digit + lowest[p];
-            const Limb factor = (static_cast<Limb>(low) * f[p].inverse) & kIfmaMask;
-            low += static_cast<WideLimb>(f[p].modulus[0]) * factor;
-            const __m512i digits = _mm512_set1_epi64(static_cast<long long>(digit));
-            const __m512i factors = _mm512_set1_epi64(static_cast<long long>(factor));
-#pragma GCC unroll 16
-            for (int j = 0; j < kRegisters; j++) {
-                const __m512i left = _mm512_loadu_si512(f[p].left + 8 * j);
-                const __m512i modulus = _mm512_loadu_si512(f[p].modulus + 8 * j);
-                sum[p][j] = _mm512_madd52lo_epu64(sum[p][j], left, digits);
-                sum[p][j] = _mm512_madd52lo_epu64(sum[p][j], modulus, factors);
-            }
-#pragma GCC unroll 16
-            for (int j = 0; j < kRegisters; j++) {
-                const __m512i next = j + 1 < kRegisters ? sum[p][j + 1] : _mm512_setzero_si512();
-                sum[p][j] = _mm512_alignr_epi64(next, sum[p][j], 1);
-            }
-            lowest[p] = static_cast<Limb>(low >> kIfmaBits) +
-                        static_cast<Limb>(_mm_cvtsi128_si64(_mm512_castsi512_si128(sum[p][0])));
-#pragma GCC unroll 16
-            for (int j = 0; j < kRegisters; j++) {
-                const __m512i left = _mm512_loadu_si512(f[p].left + 8 * j);
-                const __m512i modulus = _mm512_loadu_si512(f[p].modulus + 8 * j);
-                sum[p][j] = _mm512_madd52hi_epu64(sum[p][j], left, digits);
-                sum[p][j] = _mm512_madd52hi_epu64(sum[p][j], modulus, factors);
-            }
+            const MontgomeryFactors& f = factors[p];
+            WideLimb low = static_cast<WideLimb>(f.left[0]) * f.right[i] + lowest[p];
+            const Limb multiple = (static_cast<Limb>(low) * f.inverse) & kIfmaMask;
+            low += static_cast<WideLimb>(f.modulus[0]) * multiple;
+            sum[p].AddLow(f.left, f.right[i]);
+            lowest[p] = static_cast<Limb>(low >> kIfmaBits) + sum[p].Second() +
+                        (f.modulus[1] * multiple & kIfmaMask);
+            sum[p].AddLow(f.modulus, multiple);
+            sum[p].Shift();
+            sum[p].AddHigh(f.left, f.right[i]);
+            sum[p].AddHigh(f.modulus, multiple);
         }
     }
     for (int p = 0; p < kProducts; p++) {
-        for (int j = 0; j < kRegisters; j++) {
-            _mm512_storeu_si512(f[p].out + 8 * j, sum[p][j]);
-        }
-        StoreCarried(f[p].out, 8 * kRegisters, lowest[p]);
+        sum[p].Store(factors[p].out, lowest[p]);
     }
 }
 
-using IfmaLoop = void (*)(const MontgomeryFactors* factors, std::size_t rounds);
 struct IfmaLoops {
     std::size_t digits;
-    IfmaLoop one;
-    IfmaLoop two;  // null where the registers don't suffice
-};
-constexpr IfmaLoops kIfmaLoops[] = {
-    {8, MultiplyIfma<1, 1>, MultiplyIfma<1, 2>},  {16, MultiplyIfma<2, 1>, MultiplyIfma<2, 2>},
-    {24, MultiplyIfma<3, 1>, MultiplyIfma<3, 2>}, {32, MultiplyIfma<4, 1>, MultiplyIfma<4, 2>},
-    {40, MultiplyIfma<5, 1>, MultiplyIfma<5, 2>}, {64, MultiplyIfma<8, 1>, nullptr},
-    {80, MultiplyIfma<10, 1>, nullptr},
+    void (*one)(const MontgomeryFactors* factors, std::size_t rounds);
+    void (*two)(const MontgomeryFactors* factors, std::size_t rounds);  // may be missing
 };
 
-// R must be above four times the modulus for products to stay below twice the modulus.
-MontgomeryShape IfmaShape(std::size_t limbs) {
-    const std::size_t rounds = (limbs * 64 + 2 + kIfmaBits - 1) / kIfmaBits;
+template <int kRegisters, bool kHasHalf = false>
+constexpr IfmaLoops LoopsFor() {
+    using Digits = IfmaDigits<kRegisters, kHasHalf>;
+    if constexpr (kRegisters > 5) {
+        return {Digits::kDigits, MultiplyIfma<Digits, 1>, nullptr};  // for want of registers
+    } else {
+        return {Digits::kDigits, MultiplyIfma<Digits, 1>, MultiplyIfma<Digits, 2>};
+    }
+}
+constexpr IfmaLoops kIfmaLoops[] = {LoopsFor<1>(), LoopsFor<1, true>(), LoopsFor<2, true>(),
+                                    LoopsFor<4>(), LoopsFor<5>(),       LoopsFor<8>(),
+                                    LoopsFor<10>()};
+
+const IfmaLoops& LoopsForRounds(std::size_t rounds) {
     const IfmaLoops* loops = kIfmaLoops;
     while (loops->digits < rounds) {
         loops++;
     }
-    return {loops->digits, rounds};
+    return *loops;
+}
+
+// R must be above four times the modulus for products to stay below twice the modulus.
+MontgomeryShape IfmaShape(std::size_t limbs) {
+    const std::size_t rounds = (limbs * 64 + 2 + kIfmaBits - 1) / kIfmaBits;
+    return {(LoopsForRounds(rounds).digits + 7) / 8 * 8, rounds};
 }
 
 void MultiplyIfmaRow(const MontgomeryFactors* factors, int count, const MontgomeryShape& shape,
                      Limb*) {
-    const IfmaLoops* loops = kIfmaLoops;
-    while (loops->digits != shape.digits) {
-        loops++;
-    }
-    if (count == 2 && loops->two != nullptr) {
-        loops->two(factors, shape.rounds);
+    const IfmaLoops& loops = LoopsForRounds(shape.rounds);
+    if (count == 2 && loops.two != nullptr) {
+        loops.two(factors, shape.rounds);
         return;
     }
     for (int i = 0; i < count; i++) {
-        loops->one(factors + i, shape.rounds);
+        loops.one(factors + i, shape.rounds);
     }
 }
 

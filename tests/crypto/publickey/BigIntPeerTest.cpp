@@ -126,7 +126,6 @@ void BigIntPeerTest::Modular() {
     const std::size_t count = modulus.Limbs().size();
     const Montgomery arithmetic(modulus.Limbs().data(), count, Montgomery::Modulus::Secret);
     LimbVector wide = a.Multiply(b).Limbs(), reduced(count), product(count);
-    wide.resize(std::min(wide.size(), 2 * count));
     arithmetic.Reduce(reduced.data(), wide.data(), wide.size());
     const Number value = Theirs(BigInt::FromLimbs(wide.data(), wide.size()));
     ASSERT_EQ(BN_nnmod(result.get(), value.get(), m.get(), context_.get()), 1);
