@@ -13,3 +13,10 @@ constexpr bool IsEdwardsCurve(CurveId curve) {
 constexpr bool IsMontgomeryCurve(CurveId curve) {
     return curve == CurveId::X25519 || curve == CurveId::X448;
 }
+
+// Of a coordinate, or of the octets of a public key, in bytes; -1 for an unknown curve.
+constexpr int CurveKeyLength(CurveId curve) {
+    constexpr int kLengths[] = {32, 48, 66, 32, 57, 32, 56};
+    const int index = static_cast<int>(curve);
+    return index >= 0 && index < 7 ? kLengths[index] : -1;
+}
