@@ -16,4 +16,5 @@ struct CryptoBenchRow {
 inline constexpr std::size_t kCryptoBenchLength = 16384;
 
 std::vector<CryptoBenchRow> HashBenchRows();
+std::vector<CryptoBenchRow> RsaBenchRows();
 std::vector<CryptoBenchRow> CipherBenchRows();
