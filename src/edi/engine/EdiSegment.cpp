@@ -168,15 +168,6 @@ int EdiSegment::TrimmedElementCount() const {
     return count;
 }
 
-std::uint32_t EdiSegment::EndOfChildren(std::uint32_t part) const {
-    const std::uint64_t level = parts_[part].level;
-    std::uint32_t next = part + 1;
-    while (next < PartCount() && parts_[next].level >= kComponent && parts_[next].level > level) {
-        ++next;
-    }
-    return next;
-}
-
 std::string_view EdiSegment::ValueOf(std::uint32_t part) const {
     if (!HasChildren(part)) {
         return TextOf(part);

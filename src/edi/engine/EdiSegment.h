@@ -142,6 +142,15 @@ public:
     // --- Reading. Positions count from 0. ---
     int ElementCount() const { return static_cast<int>(starts_.size()); }
     EdiElement GetElement(int index) const;
+    // The value of an existing element that is one plain text, as most are, without the detour over
+    // handles. False for any other.
+    bool GetPlainValue(int index, std::string_view& value) const {
+        const auto element = static_cast<std::uint32_t>(index);
+        const std::uint32_t part = starts_[element];
+        const bool isPlain = EndOfElement(element) == part + 1;
+        value = TextOf(part);
+        return isPlain;
+    }
     // By name or alias, in any case.
     EdiElement FindElementByName(std::string_view name) const;
     // Whether an element of that name has a value.
@@ -220,7 +229,15 @@ private:
                parts_[part + 1].level > parts_[part].level;
     }
     // The next part on the level of `part` or above; PartCount() at the end.
-    std::uint32_t EndOfChildren(std::uint32_t part) const;
+    std::uint32_t EndOfChildren(std::uint32_t part) const {
+        const std::uint64_t level = parts_[part].level;
+        std::uint32_t next = part + 1;
+        while (next < PartCount() && parts_[next].level >= kComponent &&
+               parts_[next].level > level) {
+            ++next;
+        }
+        return next;
+    }
     std::string_view ValueOf(std::uint32_t part) const;
     // Whether the part or one below it has text.
     bool HasContent(std::uint32_t part) const;

@@ -32,7 +32,8 @@ void EdiStandard::Restart() {
 
 Envelope EdiStandard::Classify(std::string_view tag) const {
     for (std::size_t i = 0; i < tags_.size(); ++i) {
-        if (tag == tags_[i]) {
+        // This runs for every segment, and most differ in the first letter.
+        if (!tag.empty() && tags_[i].starts_with(tag.front()) && tag == tags_[i]) {
             return static_cast<Envelope>(i);
         }
     }

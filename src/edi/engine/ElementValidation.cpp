@@ -21,6 +21,12 @@ bool IsValueInCodeList(const SchemaElement& definition, std::string_view value) 
            definition.codes->Contains(value);
 }
 
+bool IsAllowedValue(const SchemaElement& definition, std::string_view value) {
+    return (value.empty() && definition.IsOptional()) ||
+           (IsLengthInRange(value.size(), definition.minLength, definition.maxLength) &&
+            IsValueInCodeList(definition, value));
+}
+
 // A composite value, or one of its components. Without parts its text stands for the first one.
 struct Composite {
     EdiComponentValue firstPart;
@@ -67,7 +73,10 @@ private:
     int CheckPart(const SchemaElement& definition, const Composite& part, int index,
                   int position) const;
     int CheckSimpleValue(const SchemaElement& definition, std::string_view value,
-                         int position) const;
+                         int position) const {
+        return IsAllowedValue(definition, value) ? 0 : ReportValue(definition, value, position);
+    }
+    int ReportValue(const SchemaElement& definition, std::string_view value, int position) const;
 
     template <class MakeText>
     int Report(int code, std::string_view elementCode, int position, MakeText makeText) const {
@@ -91,7 +100,15 @@ private:
 int SegmentChecker::CheckElements(const SchemaSegment& definition) const {
     const int count = std::min(segment_.ElementCount(), definition.ElementCount());
     for (int i = 0; i < count; ++i) {
-        RETURN_IF_ERROR(CheckElement(segment_.GetElement(i), definition.elements[i]));
+        const SchemaElement& element = definition.elements[i];
+        std::string_view value;
+        if (!segment_.GetPlainValue(i, value)) {
+            RETURN_IF_ERROR(CheckElement(segment_.GetElement(i), element));
+        } else if (element.IsComposite()) {
+            RETURN_IF_ERROR(CheckCompositeValue(element, {{}, value}, i + 1, false));
+        } else {
+            RETURN_IF_ERROR(CheckSimpleValue(element, value, i + 1));
+        }
     }
     return 0;
 }
@@ -164,11 +181,8 @@ int SegmentChecker::CheckPart(const SchemaElement& definition, const Composite& 
     return CheckSimpleValue(definition, part.text, reported);
 }
 
-int SegmentChecker::CheckSimpleValue(const SchemaElement& definition, std::string_view value,
-                                     int position) const {
-    if (value.empty() && definition.IsOptional()) {
-        return 0;
-    }
+int SegmentChecker::ReportValue(const SchemaElement& definition, std::string_view value,
+                                int position) const {
     if (!IsLengthInRange(value.size(), definition.minLength, definition.maxLength)) {
         const bool tooLong = static_cast<std::int64_t>(value.size()) >= definition.minLength;
         RETURN_IF_ERROR(Report(11, tooLong ? "5" : "4", position, [&] {

@@ -39,12 +39,12 @@ int EdiParser::ProcessSegment(EdiSegment& segment) {
     // Segments that are built on the way are not those that the cursor has checked.
     const int structureFindings = std::exchange(structureFindings_, -1);
     segment.SetNumber(static_cast<int>(++envelope_.segmentNumber));
-    if (segment.Definition() == nullptr) {
+    const Envelope which = standard_->Classify(segment.Tag());
+    if (which != Envelope::None && segment.Definition() == nullptr) {
         segment.BindDefinition(standard_->GetEnvelopeDefinition(segment.Tag()));
     }
     RETURN_IF_ERROR(CheckHeaderSegment(segment));
-    const auto which = static_cast<std::size_t>(standard_->Classify(segment.Tag()));
-    RETURN_IF_ERROR((this->*kSteps[which])(segment));
+    RETURN_IF_ERROR((this->*kSteps[static_cast<std::size_t>(which)])(segment));
     // What the parser builds for headers and trailers that the data leaves out has no values.
     return &segment == &segment_ ? ValidateSegment(segment, structureFindings) : 0;
 }

@@ -150,7 +150,7 @@ public:
     // That segment; null in an empty loop.
     const SchemaSegment* FirstSegment() const;
     bool HasTag(std::uint64_t packedTag, std::string_view tag) const {
-        return packedTag_ == packedTag && packedTag != 0 && GetTag() == tag;
+        return packedTag_ == packedTag && packedTag != 0 && (tag.size() < 8 || GetTag() == tag);
     }
     // Whether a segment with this tag can be the first of the node: of a choice any alternative,
     // of a loop its first child. Needs Freeze.
