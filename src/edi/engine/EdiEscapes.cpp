@@ -75,8 +75,12 @@ std::size_t Hl7FormattingLength(std::string_view text, const EdiDelimiters& deli
 std::size_t UnescapeInPlace(char* text, std::size_t length, const EdiDelimiters& delimiters) {
     const bool hl7 = delimiters.escapeStyle == EscapeStyle::Hl7;
     const char release = delimiters.releaseCharacter;
-    std::size_t out = 0;
-    for (std::size_t i = 0; i < length; ++i) {
+    const void* const first = length == 0 ? nullptr : std::memchr(text, release, length);
+    if (first == nullptr) {
+        return length;
+    }
+    std::size_t out = static_cast<std::size_t>(static_cast<const char*>(first) - text);
+    for (std::size_t i = out; i < length; ++i) {
         if (text[i] != release) {
             text[out++] = text[i];
             continue;

@@ -21,6 +21,10 @@ constexpr std::uint16_t kNote = 0x0800;     // text, unless the element turns ou
 }  // namespace
 
 void EdiSegmentScanner::SetDelimiters(const EdiDelimiters& delimiters) {
+    if (hasTables_ && delimiters == delimiters_) {
+        return;  // as in one HL7 message after the other
+    }
+    hasTables_ = true;
     delimiters_ = delimiters;
     for (int value = 0; value < 256; ++value) {
         const char byte = static_cast<char>(value);
@@ -151,7 +155,7 @@ std::size_t EdiSegmentScanner::ScanTag(std::string_view block, std::size_t textL
 }
 
 void EdiSegmentScanner::EndTag(std::size_t offset) {
-    if (tag_.find(delimiters_.releaseCharacter) != std::string::npos) {
+    if (hasEscapes_) {
         tag_.resize(UnescapeInPlace(tag_.data(), tag_.size(), delimiters_));
         tagIsContiguous_ = false;
     }

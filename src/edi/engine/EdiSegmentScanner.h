@@ -27,7 +27,7 @@ public:
         SegmentRead,
     };
 
-    // Rebuilds the tables.
+    // Rebuilds the tables when the set is another one.
     void SetDelimiters(const EdiDelimiters& delimiters);
     const EdiDelimiters& Delimiters() const { return delimiters_; }
     // Empty tags never match.
@@ -61,6 +61,7 @@ private:
     void SplitFirstComponents(std::string_view text);
 
     EdiDelimiters delimiters_;
+    bool hasTables_ = false;
     std::array<std::array<std::uint16_t, 256>, 4> actions_{};
     std::array<std::uint64_t, 6> stopTags_{};
 

@@ -192,21 +192,20 @@ int EdiTokenizer::Flush(bool& hasSegment) {
 int EdiTokenizer::ReadHeader(std::string_view text, const EdiDelimiters& delimiters,
                              const SchemaSegment* definition, EdiSegment& segment) {
     EdiTokenizer tokenizer;
-    tokenizer.SetOwner(segment.Owner());
+    std::swap(tokenizer.segment_, segment);  // to use its memory again
     tokenizer.SetDelimiters(delimiters);
     Step step = Step::More;
-    for (const char byte : text) {
-        RETURN_IF_ERROR(tokenizer.Put(byte, step));
+    int code = 0;
+    for (std::size_t i = 0; i < text.size() && code == 0 && step != Step::SegmentRead; ++i) {
+        code = tokenizer.Put(text[i], step);
         if (step == Step::TagRead) {
-            tokenizer.Segment().BindDefinition(definition);
-        } else if (step == Step::SegmentRead) {
-            break;
+            tokenizer.segment_.BindDefinition(definition);
         }
     }
-    bool hasSegment = true;
-    if (step != Step::SegmentRead) {
-        RETURN_IF_ERROR(tokenizer.Flush(hasSegment));
+    if (code == 0 && step != Step::SegmentRead) {
+        bool hasSegment = false;
+        code = tokenizer.Flush(hasSegment);
     }
-    segment = std::move(tokenizer.segment_);
-    return 0;
+    std::swap(tokenizer.segment_, segment);
+    return code;
 }

@@ -38,10 +38,9 @@ int EdiParser::CollectHeader(std::string_view block, std::size_t& used) {
         if (end == HeaderEnd::No) {
             continue;
         }
-        if (end == HeaderEnd::Here) {
-            ++used;
-        }
-        RETURN_IF_ERROR(TakeBytes(block.substr(0, used), true));
+        const bool here = end == HeaderEnd::Here;
+        used += here ? 1 : 0;
+        RETURN_IF_ERROR(TakeBytes(block.substr(0, used), here));
         return ProcessHeaderSegment();
     }
     return TakeBytes(block, false);
