@@ -25,6 +25,9 @@ public:
     // Each block is XORed with the ciphertext before it; `previous` is that of the first.
     void EncryptChain(const std::uint8_t* previous, const std::uint8_t* in, std::uint8_t* out,
                       std::size_t count) const;
+    // XORs the encrypted counter into each block and moves it on.
+    void CryptCounters(std::uint8_t* counter, const std::uint8_t* in, std::uint8_t* out,
+                       std::size_t count) const;
 
     const AesSchedule& Schedule() const { return schedule_; }
 
@@ -39,6 +42,9 @@ void AesDecryptBlocks(const AesSchedule& schedule, const std::uint8_t* in, std::
                       std::size_t count);
 void AesEncryptChain(const AesSchedule& schedule, const std::uint8_t* previous,
                      const std::uint8_t* in, std::uint8_t* out, std::size_t count);
+// Only the last four bytes of the counter count, without a carry.
+void AesCryptCounters(const AesSchedule& schedule, std::uint8_t* counter, const std::uint8_t* in,
+                      std::uint8_t* out, std::size_t count);
 #if defined(__x86_64__)
 std::uint32_t AesSubstituteWordNi(std::uint32_t word);
 void AesEncryptBlocksNi(const AesSchedule& schedule, const std::uint8_t* in, std::uint8_t* out,
@@ -47,8 +53,12 @@ void AesDecryptBlocksNi(const AesSchedule& schedule, const std::uint8_t* in, std
                         std::size_t count);
 void AesEncryptChainNi(const AesSchedule& schedule, const std::uint8_t* previous,
                        const std::uint8_t* in, std::uint8_t* out, std::size_t count);
+void AesCryptCountersNi(const AesSchedule& schedule, std::uint8_t* counter, const std::uint8_t* in,
+                        std::uint8_t* out, std::size_t count);
 void AesEncryptBlocksVaes(const AesSchedule& schedule, const std::uint8_t* in, std::uint8_t* out,
                           std::size_t count);
 void AesDecryptBlocksVaes(const AesSchedule& schedule, const std::uint8_t* in, std::uint8_t* out,
                           std::size_t count);
+void AesCryptCountersVaes(const AesSchedule& schedule, std::uint8_t* counter,
+                          const std::uint8_t* in, std::uint8_t* out, std::size_t count);
 #endif

@@ -19,21 +19,46 @@ AES_INLINE __m128i LastRound(__m128i block, __m128i key) {
 // An AES instruction takes several cycles, but one or two start in each: so many blocks at once
 // keep the unit busy.
 template <KeySchedule kDirection, int kCount>
-AES_INLINE void CryptGroup(const AesSchedule& schedule, const std::uint8_t* in, std::uint8_t* out) {
-    __m128i blocks[kCount];
+AES_INLINE void RunRounds(const AesSchedule& schedule, __m128i (&blocks)[kCount]) {
     __m128i key = RoundKey(schedule, 0);
-    for (int i = 0; i < kCount; i++) {
-        blocks[i] = _mm_xor_si128(LoadVector(in + 16 * i), key);
+    for (__m128i& block : blocks) {
+        block = _mm_xor_si128(block, key);
     }
     for (int round = 1; round < schedule.rounds; round++) {
         key = RoundKey(schedule, round);
-        for (int i = 0; i < kCount; i++) {
-            blocks[i] = Round<kDirection>(blocks[i], key);
+        for (__m128i& block : blocks) {
+            block = Round<kDirection>(block, key);
         }
     }
     key = RoundKey(schedule, schedule.rounds);
+    for (__m128i& block : blocks) {
+        block = LastRound<kDirection>(block, key);
+    }
+}
+
+template <KeySchedule kDirection, int kCount>
+AES_INLINE void CryptGroup(const AesSchedule& schedule, const std::uint8_t* in, std::uint8_t* out) {
+    __m128i blocks[kCount];
     for (int i = 0; i < kCount; i++) {
-        StoreVector(out + 16 * i, LastRound<kDirection>(blocks[i], key));
+        blocks[i] = LoadVector(in + 16 * i);
+    }
+    RunRounds<kDirection>(schedule, blocks);
+    for (int i = 0; i < kCount; i++) {
+        StoreVector(out + 16 * i, blocks[i]);
+    }
+}
+
+template <int kCount>
+AES_INLINE void CryptCounterGroup(const AesSchedule& schedule, __m128i& counter,
+                                  const std::uint8_t* in, std::uint8_t* out) {
+    __m128i blocks[kCount];
+    for (int i = 0; i < kCount; i++) {
+        blocks[i] = Reverse(AddToCounter(counter, i));
+    }
+    counter = AddToCounter(counter, kCount);
+    RunRounds<KeySchedule::Forward>(schedule, blocks);
+    for (int i = 0; i < kCount; i++) {
+        StoreVector(out + 16 * i, _mm_xor_si128(blocks[i], LoadVector(in + 16 * i)));
     }
 }
 
@@ -60,22 +85,33 @@ VAES_INLINE __m512i WideLastRound(__m512i blocks, __m512i key) {
 }
 
 template <KeySchedule kDirection>
-VAES_INLINE void CryptSixteen(const AesSchedule& schedule, const std::uint8_t* in,
-                              std::uint8_t* out) {
-    __m512i blocks[4];
+VAES_INLINE void RunWideRounds(const AesSchedule& schedule, __m512i (&blocks)[4]) {
     __m512i key = FourRoundKeys(schedule, 0);
-    for (int i = 0; i < 4; i++) {
-        blocks[i] = _mm512_xor_si512(_mm512_loadu_si512(in + 64 * i), key);
+    for (__m512i& four : blocks) {
+        four = _mm512_xor_si512(four, key);
     }
     for (int round = 1; round < schedule.rounds; round++) {
         key = FourRoundKeys(schedule, round);
-        for (int i = 0; i < 4; i++) {
-            blocks[i] = WideRound<kDirection>(blocks[i], key);
+        for (__m512i& four : blocks) {
+            four = WideRound<kDirection>(four, key);
         }
     }
     key = FourRoundKeys(schedule, schedule.rounds);
+    for (__m512i& four : blocks) {
+        four = WideLastRound<kDirection>(four, key);
+    }
+}
+
+template <KeySchedule kDirection>
+VAES_INLINE void CryptSixteen(const AesSchedule& schedule, const std::uint8_t* in,
+                              std::uint8_t* out) {
+    __m512i blocks[4];
     for (int i = 0; i < 4; i++) {
-        _mm512_storeu_si512(out + 64 * i, WideLastRound<kDirection>(blocks[i], key));
+        blocks[i] = _mm512_loadu_si512(in + 64 * i);
+    }
+    RunWideRounds<kDirection>(schedule, blocks);
+    for (int i = 0; i < 4; i++) {
+        _mm512_storeu_si512(out + 64 * i, blocks[i]);
     }
 }
 
@@ -119,6 +155,18 @@ AES_TARGET void AesEncryptChainNi(const AesSchedule& schedule, const std::uint8_
     }
 }
 
+AES_TARGET void AesCryptCountersNi(const AesSchedule& schedule, std::uint8_t* counter,
+                                   const std::uint8_t* in, std::uint8_t* out, std::size_t count) {
+    __m128i next = Reverse(LoadVector(counter));
+    for (; count >= 8; count -= 8, in += 128, out += 128) {
+        CryptCounterGroup<8>(schedule, next, in, out);
+    }
+    for (; count > 0; count--, in += 16, out += 16) {
+        CryptCounterGroup<1>(schedule, next, in, out);
+    }
+    StoreVector(counter, Reverse(next));
+}
+
 VAES_TARGET void AesEncryptBlocksVaes(const AesSchedule& schedule, const std::uint8_t* in,
                                       std::uint8_t* out, std::size_t count) {
     for (; count >= 16; count -= 16, in += 256, out += 256) {
@@ -133,6 +181,26 @@ VAES_TARGET void AesDecryptBlocksVaes(const AesSchedule& schedule, const std::ui
         CryptSixteen<KeySchedule::Inverse>(schedule, in, out);
     }
     CryptBlocks<KeySchedule::Inverse>(schedule, in, out, count);
+}
+
+VAES_TARGET void AesCryptCountersVaes(const AesSchedule& schedule, std::uint8_t* counter,
+                                      const std::uint8_t* in, std::uint8_t* out,
+                                      std::size_t count) {
+    __m512i next = FourCounters(Reverse(LoadVector(counter)));
+    for (; count >= 16; count -= 16, in += 256, out += 256) {
+        __m512i blocks[4];
+        for (__m512i& four : blocks) {
+            four = Reverse(next);
+            next = _mm512_add_epi32(next, _mm512_broadcast_i32x4(_mm_set_epi32(0, 0, 0, 4)));
+        }
+        RunWideRounds<KeySchedule::Forward>(schedule, blocks);
+        for (int i = 0; i < 4; i++) {
+            const __m512i data = _mm512_loadu_si512(in + 64 * i);
+            _mm512_storeu_si512(out + 64 * i, _mm512_xor_si512(blocks[i], data));
+        }
+    }
+    StoreVector(counter, Reverse(_mm512_castsi512_si128(next)));
+    AesCryptCountersNi(schedule, counter, in, out, count);
 }
 
 #endif

@@ -36,6 +36,12 @@ inline void XorBytes(std::uint8_t* target, const std::uint8_t* source, std::size
     XorBytes(target, target, source, length);
 }
 
+// Adds 1 to a big-endian number whose first byte never changes: the counter of CTR.
+inline void IncrementCounter(std::uint8_t* counter, std::size_t length) {
+    for (std::size_t i = length - 1; i > 0 && ++counter[i] == 0; i--) {
+    }
+}
+
 // Brings a big-endian number to that many bytes, with zeros in front or without them. The empty
 // string stays empty. 432, and nothing changes, when the number needs more bytes.
 [[nodiscard]] int FitToLength(int length, ByteString& number);

@@ -106,6 +106,21 @@ struct Blocks {
         }
     }
 
+    static void CryptCounters(const CipherState& state, std::uint8_t* counter,
+                              const std::uint8_t* in, std::uint8_t* out, std::size_t count) {
+        const Engine& engine = In<Engine>(state);
+        if constexpr (requires { engine.CryptCounters(counter, in, out, count); }) {
+            engine.CryptCounters(counter, in, out, count);
+        } else {
+            const std::size_t length = LengthOf(engine);
+            for (; count > 0; count--, in += length, out += length) {
+                engine.EncryptBlock(counter, out);
+                XorBytes(out, in, length);
+                IncrementCounter(counter, length);
+            }
+        }
+    }
+
     static void EncryptChain(const CipherState& state, const std::uint8_t* previous,
                              const std::uint8_t* in, std::uint8_t* out, std::size_t count) {
         const Engine& engine = In<Engine>(state);
@@ -123,8 +138,11 @@ struct Blocks {
 };
 
 template <class Engine>
-constexpr BlockEngine kBlocks = {Blocks<Engine>::kHasInverseSchedule, Blocks<Engine>::SetKey,
-                                 Blocks<Engine>::Encrypt, Blocks<Engine>::Decrypt,
+constexpr BlockEngine kBlocks = {Blocks<Engine>::kHasInverseSchedule,
+                                 Blocks<Engine>::SetKey,
+                                 Blocks<Engine>::Encrypt,
+                                 Blocks<Engine>::Decrypt,
+                                 Blocks<Engine>::CryptCounters,
                                  Blocks<Engine>::EncryptChain};
 
 // Ciphers that only XOR a keystream.

@@ -47,6 +47,9 @@ struct BlockEngine {
                           std::size_t count);
     void (*decryptBlocks)(const CipherState& state, const std::uint8_t* in, std::uint8_t* out,
                           std::size_t count);
+    // CTR: XORs the encrypted counter into each block and moves it on. Here in and out differ.
+    void (*cryptCounters)(const CipherState& state, std::uint8_t* counter, const std::uint8_t* in,
+                          std::uint8_t* out, std::size_t count);
     // Each block is XORed with the result before it; `previous` is that of the first.
     void (*encryptChain)(const CipherState& state, const std::uint8_t* previous,
                          const std::uint8_t* in, std::uint8_t* out, std::size_t count);

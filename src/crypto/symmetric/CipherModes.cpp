@@ -3,7 +3,6 @@
 #include <cstring>
 
 #include "crypto/symmetric/ByteHelpers.h"
-#include "crypto/symmetric/ByteOrder.h"
 #include "crypto/symmetric/Cipher.h"
 #include "crypto/symmetric/CipherErrors.h"
 #include "crypto/symmetric/Random.h"
@@ -109,37 +108,8 @@ void RunByteFeedback(const BlockRun& run, bool isCfb, bool encrypting) {
     }
 }
 
-// Adds 1 to a big-endian number whose first byte never changes.
-void IncrementCounter(std::uint8_t* counter, std::size_t length) {
-    for (std::size_t i = length - 1; i > 0 && ++counter[i] == 0; i--) {
-    }
-}
-
-// Writes successive counters. Most steps change the last four bytes alone.
-void WriteCounters(std::uint8_t* counter, std::size_t length, std::uint8_t* out,
-                   std::size_t count) {
-    auto low = LoadBig<std::uint32_t>(counter + length - 4);
-    for (; count > 0; count--, out += length) {
-        if (length == 16) {  // the usual length, copied without a call
-            std::memcpy(out, counter, 16);
-        } else {
-            std::memcpy(out, counter, length);
-        }
-        StoreBig(out + length - 4, low);
-        if (++low == 0) {
-            StoreBig(counter + length - 4, ~std::uint32_t{0});
-            IncrementCounter(counter, length);
-        }
-    }
-    StoreBig(counter + length - 4, low);
-}
-
 void RunCtr(const BlockRun& run) {
-    ForGroups(run, [](const BlockRun& group, std::size_t count) {
-        WriteCounters(group.last, group.blockLength, group.keystream, count);
-        group.engine.encryptBlocks(group.state, group.keystream, group.keystream, count);
-        XorBytes(group.out, group.in, group.keystream, group.length);
-    });
+    run.engine.cryptCounters(run.state, run.last, run.in, run.out, run.length / run.blockLength);
 }
 
 std::uint8_t PaddingByte(CipherPadding padding, std::uint8_t count, bool isLast) {
@@ -177,7 +147,7 @@ int Cipher::RunMode(CipherMode which, Bytes data, ByteString& output) {
         std::max(kKeystreamLength / blockLength, std::size_t{1}) * blockLength;
     // An IV shorter than a block, or none, is filled up with zeros.
     RETURN_IF_ERROR(register_.Resize(static_cast<std::int64_t>(blockLength)));
-    if (which != CipherMode::Ecb && which != CipherMode::Cbc) {
+    if (which == CipherMode::Ofb || which == CipherMode::Cfb) {
         RETURN_IF_ERROR(keystream_.SetLength(static_cast<std::int64_t>(group)));
     }
     const int start = output.Length();

@@ -70,20 +70,6 @@ void AdvanceCounter(std::uint8_t* counter) {
     StoreBig(counter + 12, LoadBig<std::uint32_t>(counter + 12) + 1);
 }
 
-// XORs the keystream of whole blocks into the data.
-void CryptBlocks(const GcmKey& key, std::uint8_t* counter, const std::uint8_t* in,
-                 std::uint8_t* out, std::size_t count) {
-    std::uint8_t keystream[16];
-    for (; count > 0; count--, in += 16, out += 16) {
-        AesEncryptBlocks(key.aes.Schedule(), counter, keystream, 1);
-        AdvanceCounter(counter);
-        for (int i = 0; i < 16; i++) {
-            out[i] = in[i] ^ keystream[i];
-        }
-    }
-    explicit_bzero(keystream, sizeof keystream);
-}
-
 }  // namespace
 
 void GcmHash(const GcmKey& key, std::uint8_t* hash, const std::uint8_t* data, std::size_t count) {
@@ -98,14 +84,14 @@ void GcmHash(const GcmKey& key, std::uint8_t* hash, const std::uint8_t* data, st
 
 void GcmEncrypt(const GcmKey& key, GcmState& state, const std::uint8_t* in, std::uint8_t* out,
                 std::size_t count) {
-    CryptBlocks(key, state.counter, in, out, count);
+    AesCryptCounters(key.aes.Schedule(), state.counter, in, out, count);
     GcmHash(key, state.hash, out, count);
 }
 
 void GcmDecrypt(const GcmKey& key, GcmState& state, const std::uint8_t* in, std::uint8_t* out,
                 std::size_t count) {
     GcmHash(key, state.hash, in, count);
-    CryptBlocks(key, state.counter, in, out, count);
+    AesCryptCounters(key.aes.Schedule(), state.counter, in, out, count);
 }
 
 void Gcm::SetKey(const std::uint8_t* key, int length) {

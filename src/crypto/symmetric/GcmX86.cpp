@@ -10,16 +10,6 @@ namespace {
 constexpr int kGroup = 8;       // blocks in flight, one in each register
 constexpr int kWideGroup = 16;  // four in each register
 
-// The order of bytes in a block turned round, so that a counter is a number and GHASH has its
-// highest powers in the lowest bits.
-AES_INLINE __m128i Reverse(__m128i block) {
-    return _mm_shuffle_epi8(block, _mm_set_epi64x(0x0001020304050607, 0x08090a0b0c0d0e0f));
-}
-VAES_INLINE __m512i Reverse(__m512i blocks) {
-    return _mm512_shuffle_epi8(
-        blocks, _mm512_broadcast_i32x4(_mm_set_epi64x(0x0001020304050607, 0x08090a0b0c0d0e0f)));
-}
-
 AES_INLINE __m128i LoadPower(const GcmKey& key, int exponent) {
     return LoadVector(&key.powers[kGcmPowers - exponent]);
 }
@@ -69,10 +59,9 @@ AES_INLINE void CryptGroup(const GcmKey& key, __m128i& counter, const std::uint8
     const AesSchedule& schedule = key.aes.Schedule();
     __m128i blocks[kGroup];
     for (int i = 0; i < kGroup; i++) {
-        const __m128i number = _mm_add_epi32(counter, _mm_set_epi32(0, 0, 0, i));
-        blocks[i] = _mm_xor_si128(Reverse(number), RoundKey(schedule, 0));
+        blocks[i] = _mm_xor_si128(Reverse(AddToCounter(counter, i)), RoundKey(schedule, 0));
     }
-    counter = _mm_add_epi32(counter, _mm_set_epi32(0, 0, 0, count));
+    counter = AddToCounter(counter, count);
     Products sum;
 #pragma GCC unroll 9
     for (int round = 1; round < 10; round++) {

@@ -24,6 +24,7 @@ constexpr CpuKernels kPortableKernels = {
     .aesEncryptBlocks = AesEncryptBlocks,
     .aesDecryptBlocks = AesDecryptBlocks,
     .aesEncryptChain = AesEncryptChain,
+    .aesCryptCounters = AesCryptCounters,
     .gcmEncrypt = GcmEncrypt,
     .gcmDecrypt = GcmDecrypt,
     .chaCha20Blocks = ChaCha20Blocks,
@@ -81,6 +82,7 @@ CpuKernels SelectKernels(const CpuFeatures& cpu) {
         kernels.aesEncryptBlocks = AesEncryptBlocksNi;
         kernels.aesDecryptBlocks = AesDecryptBlocksNi;
         kernels.aesEncryptChain = AesEncryptChainNi;
+        kernels.aesCryptCounters = AesCryptCountersNi;
         kernels.gcmEncrypt = GcmEncryptNi;
         kernels.gcmDecrypt = GcmDecryptNi;
         kernels.aesSubstituteWord = AesSubstituteWordNi;
@@ -100,6 +102,7 @@ CpuKernels SelectKernels(const CpuFeatures& cpu) {
     if (cpu.vaes) {
         kernels.aesEncryptBlocks = AesEncryptBlocksVaes;
         kernels.aesDecryptBlocks = AesDecryptBlocksVaes;
+        kernels.aesCryptCounters = AesCryptCountersVaes;
         kernels.gcmEncrypt = GcmEncryptVaes;
         kernels.gcmDecrypt = GcmDecryptVaes;
     }

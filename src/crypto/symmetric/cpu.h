@@ -42,6 +42,8 @@ struct CpuKernels {
                              std::size_t count);
     void (*aesEncryptChain)(const AesSchedule& schedule, const std::uint8_t* previous,
                             const std::uint8_t* in, std::uint8_t* out, std::size_t count);
+    void (*aesCryptCounters)(const AesSchedule& schedule, std::uint8_t* counter,
+                             const std::uint8_t* in, std::uint8_t* out, std::size_t count);
     void (*gcmEncrypt)(const GcmKey& key, GcmState& state, const std::uint8_t* in,
                        std::uint8_t* out, std::size_t count);
     void (*gcmDecrypt)(const GcmKey& key, GcmState& state, const std::uint8_t* in,

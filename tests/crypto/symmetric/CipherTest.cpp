@@ -176,6 +176,21 @@ TEST_P(CipherTest, PiecesGiveTheWholeForStreamCiphers) {
     }
 }
 
+TEST_P(CipherTest, TheCounterNeverChangesItsFirstByte) {
+    std::string counters;
+    for (int i = -20; i < 20; i++) {
+        counters += "\x05" + std::string(14, i < 0 ? '\xff' : '\0') + static_cast<char>(i);
+    }
+    Cipher counter, blocks;
+    Select(counter, {CipherId::Aes, 16, 16});
+    counter.mode = CipherMode::Ctr;
+    ASSERT_EQ(counter.SetIv(counters.data(), 16), 0);
+    Select(blocks, {CipherId::Aes, 16, 16});
+    blocks.mode = CipherMode::Ecb;
+    EXPECT_EQ(ToHex(Transformed(counter, true, std::string(counters.size(), '\0'))),
+              ToHex(Transformed(blocks, true, counters)));
+}
+
 TEST_P(CipherTest, AFlippedBitEmptiesTheOutput) {
     const std::string message = Pattern(300);
     for (const CipherId id : {CipherId::AesGcm, CipherId::ChaCha20Poly1305}) {
@@ -328,17 +343,6 @@ TEST(CipherModesTest, CfbPiecesWithinABlockMustBeCutAlike) {
     EXPECT_EQ(pieces.substr(0, 10), whole.substr(0, 10));
     EXPECT_NE(pieces, whole);
     EXPECT_EQ(TransformedInPieces(cipher, false, pieces, 10), message);
-}
-
-TEST(CipherModesTest, TheCounterNeverChangesItsFirstByte) {
-    Cipher counter, blocks;
-    Select(counter, {CipherId::Aes, 16, 16});
-    counter.mode = CipherMode::Ctr;
-    ASSERT_EQ(counter.SetIv(("\x05" + std::string(15, '\xff')).data(), 16), 0);
-    Select(blocks, {CipherId::Aes, 16, 16});
-    blocks.mode = CipherMode::Ecb;
-    const std::string second = Transformed(counter, true, std::string(32, '\0')).substr(16);
-    EXPECT_EQ(second, Transformed(blocks, true, "\x05" + std::string(15, '\0')));
 }
 
 // What the padding looks like shows when it is not taken off again.
