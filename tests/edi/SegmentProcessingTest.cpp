@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <sstream>
+
 #include "edi/ParserLog.h"
 #include "edi/SchemaText.h"
 
@@ -126,26 +128,40 @@ TEST(SegmentProcessingTest, EndsAtTheFirstFindingWhenStrict) {
 // Without trailers, the segment that the schema lists last ends the message.
 TEST(SegmentProcessingTest, EndsMessagesWithoutTrailerByTheSchema) {
     const std::string msh = "MSH|^~\\&|A|B|C|D|2026||ACK^A01|1|P|2.3\r";
+    const std::string vda = "51102 a\r\n51202 b\r\n51302 c\r\n51202 d\r\n51902 e\r\n";
+    const std::string vdaEvents =
+        "StartTransaction TXS,511,StartLoop L,512,513,EndLoop,StartLoop L,512,EndLoop,519,"
+        "EndTransaction TXE,";
     const struct {
+        StandardId standard;
         const char* schema;
         std::string input;
-        const char* events;
+        std::string events;
     } kCases[] = {
-        {"MSH MSA ERR", msh + "MSA|AA\rERR|1\rZZZ|1\r",
-         "MSA[AA]\nERR[1]\nEndTransaction TXE\nZZZ[1]\n"},
-        {"MSH MSA ERR[0,9]", msh + "MSA|AA\rERR|1\rERR|2\r",
-         "MSA[AA]\nERR[1]\nERR[2]\nEndTransaction TXE\n"},
+        {StandardId::Hl7, "MSH MSA ERR", msh + "MSA|AA\rERR|1\rZZZ|1\r",
+         "StartTransaction MSH,MSA,ERR,EndTransaction TXE,ZZZ,"},
+        {StandardId::Hl7, "MSH MSA ERR[0,9]", msh + "MSA|AA\rERR|1\rERR|2\r",
+         "StartTransaction MSH,MSA,ERR,ERR,EndTransaction TXE,"},
         // The tag also stands earlier in the schema.
-        {"MSH NTE1:NTE MSA NTE", msh + "NTE|1\rMSA|AA\rNTE|2\r",
-         "NTE[1]\nMSA[AA]\nNTE[2]\nEndTransaction TXE\n"},
+        {StandardId::Hl7, "MSH NTE1:NTE MSA NTE", msh + "NTE|1\rMSA|AA\rNTE|2\r",
+         "StartTransaction MSH,NTE,MSA,NTE,EndTransaction TXE,"},
+        {StandardId::Vda, "511 L[1,9]{512 513?} 519", vda + vda, vdaEvents + vdaEvents},
     };
     for (const auto& c : kCases) {
         SCOPED_TRACE(c.schema);
-        ProcessingLog log(StandardId::Hl7);
+        ProcessingLog log(c.standard);
         log.schema = SchemaText::Parse(c.schema);
         EXPECT_EQ(log.Parse(c.input), 0);
         EXPECT_EQ(log.findings, "");
-        const std::size_t start = log.log.find('\n', log.log.find("StartTransaction")) + 1;
-        EXPECT_EQ(log.log.substr(start, log.log.find("EndInterchange") - start), c.events);
+
+        std::string events;
+        std::istringstream lines(log.log);
+        for (std::string line; std::getline(lines, line);) {
+            if (!line.starts_with("ResolveSchema")) {
+                events += line.substr(0, line.find('[')) + ",";
+            }
+        }
+        const std::size_t start = events.find("StartTransaction");
+        EXPECT_EQ(events.substr(start, events.find("EndInterchange") - start), c.events);
     }
 }

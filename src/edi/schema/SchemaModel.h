@@ -165,6 +165,7 @@ public:
     const SchemaNode* FindByPath(std::string_view path) const;
     const SchemaSegment* FindSegmentByPath(std::string_view path) const;
 
+    // A deep copy, not frozen.
     virtual std::unique_ptr<SchemaNode> Clone() const = 0;
     // Prepares the tree for reading. Tags and children may not change after it.
     void Freeze();
