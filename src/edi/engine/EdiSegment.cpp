@@ -557,3 +557,15 @@ void EdiSegment::Load(const void* memory) {
         extras_->Clear();
     }
 }
+
+std::string_view EdiSegment::StoredTag(const void* memory) {
+    const auto& head = *static_cast<const StoredSegment*>(memory);
+    const auto* text = static_cast<const char*>(memory) + sizeof head +
+                       std::size_t{head.partCount} * sizeof(Part);
+    return {text + head.tagOffset, head.tagLength};
+}
+
+std::string_view EdiSegment::StoredName(const void* memory) {
+    const SchemaSegment* definition = static_cast<const StoredSegment*>(memory)->definition;
+    return definition == nullptr ? StoredTag(memory) : std::string_view(definition->name);
+}

@@ -199,6 +199,9 @@ public:
     std::size_t StoredSize() const;
     void Store(void* memory) const;
     void Load(const void* memory);
+    // What Tag and GetTag answer after loading.
+    static std::string_view StoredTag(const void* memory);
+    static std::string_view StoredName(const void* memory);
 
 private:
     friend class EdiComponentValue;
