@@ -47,6 +47,15 @@ int ConfigValue(Value& value, const ConfigSetting& request, ByteString& reply) {
     }
 }
 
+// A boolean that answers "1" or "0".
+inline int ConfigFlag(bool& value, const ConfigSetting& request, ByteString& reply) {
+    if (request.isQuery) {
+        return reply.AssignInt64(value ? 1 : 0);
+    }
+    value = request.GetBool();
+    return 0;
+}
+
 template <class Member>
 struct ClassOfMember;
 template <class Class, class Type>

@@ -37,9 +37,14 @@ public:
     char GetDelimiter(char EdiDelimiters::*delimiter) const;
     void SetDelimiter(char EdiDelimiters::*delimiter, char byte);
 
+    // --- Schemas ---
     int GetSchemaFormat() const { return schemaFormat_; }
     void SetSchemaFormat(int format) { schemaFormat_ = format; }
     [[nodiscard]] virtual int LoadSchema(const char* path);
+    // Compiles an XSD file into one that loads faster.
+    [[nodiscard]] int CompileSchema(const char* xsdFile, const char* outputFile);
+    // The tree of every loaded schema. The text is valid until the next listing.
+    [[nodiscard]] int GetSchemaListing(const char*& text);
     [[nodiscard]] virtual int CopySchemasFrom(const EdiEngine& other);
     const SchemaSet& Schemas() const { return schemas_; }
     std::shared_ptr<const SchemaTransactionSet> ResolveTransactionSchema(
@@ -56,19 +61,28 @@ protected:
     // A delimiter as the answer to a setting's query.
     static int FormatDelimiter(char byte, ByteString& reply);
 
+    SchemaSet schemas_;
+    ByteString listing_;  // long texts that getters return
+
 private:
     static const struct SettingRow kSettings[];
+    template <ByteString SchemaSettings::*kField>
+    int ConfigSchemaText(const ConfigSetting& request, ByteString& reply);
+    int ConfigRepetitionFlag(const ConfigSetting& request, ByteString& reply);
+    int ConfigCheckQualifiers(const ConfigSetting& request, ByteString& reply);
+    int ConfigXmlComments(const ConfigSetting& request, ByteString& reply);
+    int ConfigStrictness(const ConfigSetting& request, ByteString& reply);
+    int ConfigStandard(const ConfigSetting& request, ByteString& reply);
+    int ConfigPrintSchemas(const ConfigSetting& request, ByteString& reply);
 
     int standardId_ = 0;
     int schemaFormat_ = 0;
     Strictness strictness_ = Strictness::Warn;
     SchemaSettings schemaSettings_;
-    ByteString jsonKeyPrefix_;
     bool isa11IsRepetitionSeparator_ = true;
     bool checkIsaQualifiers_ = true;
     bool outputCommentsToJson_ = true;
     int useXmlComments_ = 0;
-    SchemaSet schemas_;
     std::array<std::unique_ptr<EdiStandard>, kStandardCount> standards_;
     EdiStandard* standard_ = nullptr;
 };

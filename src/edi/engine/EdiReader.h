@@ -2,7 +2,11 @@
 // document tree, raises the events and answers what hosts ask about the current segment.
 //
 // While a parse runs, whatever would disturb it answers 1100: another parse, Reset and the choice
-// of the standard. LoadSchema, settings and reads work in event handlers.
+// of the standard. LoadSchema, settings and reads work in event handlers. What a handler returns
+// never ends the parse.
+//
+// Sources: EdiReader.cpp (input and settings), ReaderEvents.cpp (what the parser reports),
+// ReaderDocument.cpp (selecting and showing nodes).
 #pragma once
 
 #include <cstdint>
@@ -23,10 +27,10 @@ public:
     [[nodiscard]] int Config(const ConfigSetting& request, ByteString& reply) override;
 
     // --- Input ---
-    const ByteString& GetInputData() const;
-    [[nodiscard]] int SetInputData(std::string_view text);
+    const ByteString& GetInputData() const { return *inputData_; }
+    [[nodiscard]] int SetInputData(const char* text);
     const ByteString& GetInputFile() const { return inputFile_; }
-    [[nodiscard]] int SetInputFile(std::string_view path);
+    [[nodiscard]] int SetInputFile(const char* path) { return inputFile_.AssignStr(path); }
 
     // The file when one is named, else the data. Data goes on where the last call ended; a file
     // starts anew.
@@ -34,22 +38,36 @@ public:
     [[nodiscard]] int Reset();
     // 1014 inside a segment, 1015 inside an envelope that should have a trailer.
     [[nodiscard]] int CheckEndOfInput();
-    std::uint64_t BytesParsed() const { return parser_.BytesParsed(parsingFile_); }
+    std::int64_t BytesParsed() const {
+        return static_cast<std::int64_t>(parser_.BytesParsed(parsingFile_));
+    }
 
     // --- The document ---
     int GetBuildDom() const { return static_cast<int>(buildDom_); }
     void SetBuildDom(int mode);
     const DocumentTree& Tree() const { return tree_; }
     const ByteString& GetXPath() const { return path_; }
-    [[nodiscard]] int SetXPath(std::string_view path);
-    [[nodiscard]] int HasXPath(std::string_view path, bool& found);
-    [[nodiscard]] int TrySelectPath(std::string_view path, bool& found);
-    [[nodiscard]] int DumpAll(ByteString& out);
+    [[nodiscard]] int SetXPath(const char* path);
+    [[nodiscard]] int HasXPath(const char* path, bool& found);
+    [[nodiscard]] int TrySelectPath(const char* path, bool& found);
+    // The tree as indented text, valid until the next listing.
+    [[nodiscard]] int DumpAll(const char*& text);
     // The segment behind the selected node; without a tree that of the latest event; else null.
     EdiSegment* CurrentSegment();
+    bool UsesSchemaIds() const { return useSchemaId_; }
     const char* FullSegment() const { return parser_.FullSegment().c_str(); }
 
 private:
+    static const struct SettingRow kSettings[];
+    template <bool EdiParser::*kFlag>
+    int ConfigParserFlag(const ConfigSetting& request, ByteString& reply);
+    template <char EdiDelimiters::*kDelimiter>
+    int ConfigDelimiter(const ConfigSetting& request, ByteString& reply);
+    template <bool EdiReader::*kFlag>
+    int ConfigReaderFlag(const ConfigSetting& request, ByteString& reply);
+    int ConfigHasXPath(const ConfigSetting& request, ByteString& reply);
+    int ConfigPrintTree(const ConfigSetting& request, ByteString& reply);
+
     // --- EdiParserListener ---
     int StartInterchange(EdiSegment& header) override;
     int EndInterchange(EdiSegment& trailer) override;
@@ -63,10 +81,19 @@ private:
     int ResolveSchema(const EdiStandard& standard, std::string_view transactionType,
                       std::shared_ptr<const SchemaTransactionSet>& schema) override;
 
+    bool BuildsTree() const { return buildDom_ != BuildDom::Nothing; }
+    void OpenLevel(DomNodeKind kind, bool& isOpen, EdiSegment& header);
+    int CloseLevel(DomNodeKind kind, bool& isOpen, EdiSegment& trailer, const char* missing,
+                   ByteString& controlNumber);
+    int ReportMissingControlNumber(const EdiSegment& segment, std::string_view text,
+                                   std::string_view interchangeCode = "000");
+
     int CheckBusy();
     int ParseData();
     int ParseFile();
+    int FeedFile();
     void ResetParseState();
+    int SelectPath(std::string_view path, bool& found);
 
     std::shared_ptr<const ByteString> inputData_;  // a running parse holds on to its own
     ByteString inputFile_;
@@ -81,7 +108,6 @@ private:
     bool resolveXPathOnSet_ = false;
     bool useSchemaId_ = false;
     bool preserveWhitespace_ = false;
-    bool allowShortIsa_ = false;
     DocumentTree tree_;
     EdiSegment selectedSegment_;         // read from the selected node
     EdiSegment* lastSegment_ = nullptr;  // of the latest event, the parser's own

@@ -1,0 +1,216 @@
+#include "edi/engine/EdiEngine.h"
+
+#include "edi/engine/EdiEvents.h"
+#include "edi/engine/EdifactStandard.h"
+#include "edi/engine/X12Standard.h"
+#include "edi/schema/SchemaPrinting.h"
+#include "runtime/SettingTable.h"
+
+EdiEngine::EdiEngine() {
+    schemas_.SetOwner(this);
+    EdiEngine::InitStandards();
+}
+
+EdiEngine::~EdiEngine() = default;
+
+void EdiEngine::InitStandards() {
+    ResetState();
+    schemaFormat_ = 0;
+    strictness_ = Strictness::Warn;
+    schemaSettings_ = {};
+    isa11IsRepetitionSeparator_ = true;
+    checkIsaQualifiers_ = true;
+    outputCommentsToJson_ = true;
+    useXmlComments_ = 0;
+    (void)EdiEngine::SelectStandard(static_cast<int>(StandardId::X12));
+}
+
+// --- The standard ---
+
+int EdiEngine::SelectStandard(int id) {
+    standardId_ = id;
+    if (id < 0 || id >= kStandardCount) {
+        return 0;
+    }
+    std::unique_ptr<EdiStandard>& handler = standards_[static_cast<std::size_t>(id)];
+    if (handler == nullptr) {
+        handler = MakeEdiStandard(static_cast<StandardId>(id));
+        if (handler == nullptr) {
+            return 0;
+        }
+        handler->SetOwner(this);
+    }
+    handler->Restart();
+    standard_ = handler.get();
+    standard_->SetCheckQualifiers(checkIsaQualifiers_);
+    SetRepetitionFlag(isa11IsRepetitionSeparator_);
+    return 0;
+}
+
+void EdiEngine::SetCheckQualifiers(bool check) {
+    checkIsaQualifiers_ = check;
+    standard_->SetCheckQualifiers(check);
+}
+
+void EdiEngine::SetRepetitionFlag(bool isa11IsRepetitionSeparator) {
+    isa11IsRepetitionSeparator_ = isa11IsRepetitionSeparator;
+    if (standardId_ == static_cast<int>(StandardId::X12)) {
+        static_cast<X12Standard&>(*standard_).SetRepetitionFlag(isa11IsRepetitionSeparator);
+    }
+}
+
+int EdiEngine::GetSyntaxVersion() const {
+    return standardId_ == static_cast<int>(StandardId::Edifact)
+               ? static_cast<const EdifactStandard&>(*standard_).SyntaxVersion()
+               : 0;
+}
+
+void EdiEngine::SetSyntaxVersion(int version) {
+    if (standardId_ == static_cast<int>(StandardId::Edifact)) {
+        static_cast<EdifactStandard&>(*standard_).SetSyntaxVersion(version);
+    }
+}
+
+char EdiEngine::GetDelimiter(char EdiDelimiters::*delimiter) const {
+    return standard_->Delimiters().*delimiter;
+}
+
+void EdiEngine::SetDelimiter(char EdiDelimiters::*delimiter, char byte) {
+    EdiDelimiters delimiters = standard_->Delimiters();
+    delimiters.*delimiter = byte;
+    standard_->SetDelimiters(delimiters);
+}
+
+int EdiEngine::FormatDelimiter(char byte, ByteString& reply) {
+    return reply.Assign(&byte, byte == '\0' ? 0 : 1);
+}
+
+// --- Schemas ---
+
+int EdiEngine::LoadSchema(const char* path) {
+    return schemas_.LoadSchemaFile(path, schemaFormat_, schemaSettings_);
+}
+
+int EdiEngine::CompileSchema(const char* xsdFile, const char*) {
+    SchemaSet source;
+    source.SetOwner(this);
+    RETURN_IF_ERROR(
+        source.LoadSchemaFile(xsdFile, static_cast<int>(SchemaFormat::Xsd), schemaSettings_));
+    return ReportFailure(702, "This functionality is not yet implemented.");
+}
+
+int EdiEngine::GetSchemaListing(const char*& text) {
+    listing_.Clear();
+    const int code = PrintSchemas(schemas_, listing_);
+    text = listing_.Data();
+    return code;
+}
+
+int EdiEngine::CopySchemasFrom(const EdiEngine& other) {
+    schemas_.CopyFrom(other.schemas_);
+    return 0;
+}
+
+std::shared_ptr<const SchemaTransactionSet> EdiEngine::ResolveTransactionSchema(
+    std::string_view transactionType) const {
+    return schemas_.FindTransactionSet(*standard_, transactionType);
+}
+
+// --- Findings ---
+
+void EdiEngine::SetStrictSchemaValidation(std::string_view text) {
+    strictness_ = EqualsNoCase(text, "Fail") || text == "2"   ? Strictness::Fail
+                  : EqualsNoCase(text, "Warn") || text == "1" ? Strictness::Warn
+                                                              : Strictness::Ignore;
+}
+
+int EdiEngine::Report(const ValidationWarning& warning) {
+    switch (strictness_) {
+        case Strictness::Warn:
+            return ReportWarning(warning);
+        case Strictness::Fail:
+            return ReportFailure(1099, warning.text);
+        default:
+            return 0;
+    }
+}
+
+// A failing handler does not end the parse.
+int EdiEngine::ReportWarning(const ValidationWarning& warning) {
+    RaiseEvent(edi_events::kWarning, warning.code, warning.text, warning.segmentNumber,
+               warning.segmentTag, warning.interchangeCode, warning.segmentCode,
+               warning.elementCode, warning.elementPosition);
+    return 0;
+}
+
+// --- Settings ---
+
+const SettingRow EdiEngine::kSettings[] = {
+    FunctionSetting<&EdiEngine::ConfigSchemaText<&SchemaSettings::xsdLoopIdentifier>>(
+        "XsdLoopIdentifier"),
+    FunctionSetting<&EdiEngine::ConfigSchemaText<&SchemaSettings::xsdRootElement>>(
+        "XsdRootElement"),
+    FunctionSetting<&EdiEngine::ConfigSchemaText<&SchemaSettings::schemaVersion>>("SchemaVersion"),
+    FunctionSetting<&EdiEngine::ConfigSchemaText<&SchemaSettings::schemaType>>("SchemaType"),
+    FunctionSetting<&EdiEngine::ConfigSchemaText<&SchemaSettings::dictionaryFile>>(
+        "SchemaDictionaryFile"),
+    FunctionSetting<&EdiEngine::ConfigRepetitionFlag>("ISA11IsRepetitionSeparator"),
+    FunctionSetting<&EdiEngine::ConfigCheckQualifiers>("CheckISAQualifiers"),
+    FunctionSetting<&EdiEngine::ConfigXmlComments>("UseXMLComments"),
+    FieldSetting<&EdiEngine::outputCommentsToJson_>("OutputCommentsToJSON"),
+    FunctionSetting<&EdiEngine::ConfigStrictness>("StrictSchemaValidation"),
+    FunctionSetting<&EdiEngine::ConfigStandard>("EDIStandard"),
+    FunctionSetting<&EdiEngine::ConfigPrintSchemas>("printSchemas"),
+};
+
+int EdiEngine::Config(const ConfigSetting& request, ByteString& reply) {
+    if (const SettingRow* row = FindSetting(kSettings, request)) {
+        return row->apply(*this, request, reply);
+    }
+    return ObjectBase::Config(request, reply);
+}
+
+template <ByteString SchemaSettings::*kField>
+int EdiEngine::ConfigSchemaText(const ConfigSetting& request, ByteString& reply) {
+    return ConfigValue(schemaSettings_.*kField, request, reply);
+}
+
+int EdiEngine::ConfigRepetitionFlag(const ConfigSetting& request, ByteString& reply) {
+    if (!request.isQuery) {
+        SetRepetitionFlag(request.GetBool());
+    }
+    return ConfigFlag(isa11IsRepetitionSeparator_, request, reply);
+}
+
+int EdiEngine::ConfigCheckQualifiers(const ConfigSetting& request, ByteString& reply) {
+    if (!request.isQuery) {
+        SetCheckQualifiers(request.GetBool());
+    }
+    return ConfigValue(checkIsaQualifiers_, request, reply);
+}
+
+// 2 is a mode of its own, which a query does not tell.
+int EdiEngine::ConfigXmlComments(const ConfigSetting& request, ByteString& reply) {
+    if (request.isQuery) {
+        return reply.AssignStr(useXmlComments_ == 1 ? "True" : "False");
+    }
+    useXmlComments_ = request.value.Equals("2") ? 2 : request.GetBool() ? 1 : 0;
+    return 0;
+}
+
+int EdiEngine::ConfigStrictness(const ConfigSetting& request, ByteString& reply) {
+    if (request.isQuery) {
+        return reply.AssignInt64(static_cast<int>(strictness_));
+    }
+    SetStrictSchemaValidation(request.value.View());
+    return 0;
+}
+
+int EdiEngine::ConfigStandard(const ConfigSetting& request, ByteString& reply) {
+    return request.isQuery ? reply.AssignInt64(standardId_)
+                           : SelectStandard(static_cast<int>(request.GetUInt()));
+}
+
+int EdiEngine::ConfigPrintSchemas(const ConfigSetting& request, ByteString& reply) {
+    return request.isQuery ? PrintSchemas(schemas_, reply) : ObjectBase::Config(request, reply);
+}
