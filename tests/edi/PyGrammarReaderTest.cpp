@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "LoadedSchema.h"
+#include "edi/LoadedSchema.h"
 
 namespace {
 

@@ -1,8 +1,14 @@
 #include "edi/schema/SchemaLoaders.h"
 
+#include <fstream>
+#include <set>
+#include <sstream>
+#include <thread>
+
 #include <gtest/gtest.h>
 
-#include "LoadedSchema.h"
+#include "edi/LoadedSchema.h"
+#include "edi/ParserLog.h"
 #include "platform/clock.h"
 
 namespace {
@@ -37,6 +43,34 @@ TEST(SchemaLoadersTest, TheSameOrderInEveryFormat) {
         EXPECT_EQ(schema.sets[0]->name, sef.sets[0]->name);
         EXPECT_EQ(DescribeAll(*schema.sets[0]), DescribeAll(*sef.sets[0]));
     }
+}
+
+// What the schema has against a document: each finding once, as its code and the segment.
+std::set<std::string> FindingsOf(const std::string& schemaFile) {
+    const LoadedSchema schema(schemaFile);
+    EXPECT_EQ(schema.code, 0) << schema.error;
+    ParserLog log(StandardId::X12);
+    log.parser.crossFieldValidation = true;
+    log.schema = schema.sets.empty() ? nullptr : schema.sets[0];
+    std::ifstream document(Sample("faulty-850.edi"));
+    EXPECT_EQ(log.Parse(std::string(std::istreambuf_iterator<char>(document), {})), 0);
+    std::istringstream lines(log.findings);
+    std::set<std::string> findings;
+    for (std::string line; std::getline(lines, line);) {
+        findings.insert(line.substr(0, line.find(':')));
+    }
+    return findings;
+}
+
+TEST(SchemaLoadersTest, TheSameFindingsInEveryFormat) {
+    const std::set<std::string> structure{"11@BEG", "13@REF", "30@SE"};
+    const std::set<std::string> codes{"12@BEG"};
+    const std::set<std::string> rules{"41@REF", "40@N1", "40@PO1"};
+    std::set<std::string> all = structure;
+    all.insert(codes.begin(), codes.end());
+    all.insert(rules.begin(), rules.end());
+    EXPECT_EQ(FindingsOf(Sample("850.sef")), all);
+    EXPECT_EQ(FindingsOf(Sample("850004010.py")), structure);
 }
 
 TEST(SchemaLoadersTest, TheFormatIsFoundByContentThenByName) {
@@ -103,6 +137,21 @@ TEST(SchemaLoadersTest, InstancesShareWhatUnchangedFilesGive) {
     SchemaSettings settings;
     settings.xsdRootElement = ByteString("root");
     EXPECT_NE(LoadedSchema(path, 0, settings).sets[0], changed.sets[0]);
+}
+
+TEST(SchemaLoadersTest, ThreadsMayLoadTheSameFile) {
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 4; ++i) {
+        threads.emplace_back([] {
+            for (int round = 0; round < 20; ++round) {
+                const LoadedSchema schema(Sample("850.sef"));
+                EXPECT_EQ(schema.Segment("BEG").ElementCount(), 5);
+            }
+        });
+    }
+    for (std::thread& thread : threads) {
+        thread.join();
+    }
 }
 
 }  // namespace
