@@ -12,8 +12,8 @@
 #include "edi/schema/SchemaCache.h"
 #include "edi/schema/SchemaLoad.h"
 
-int LoadSefSchema(SchemaLoad& load);
-int LoadPySchema(SchemaLoad& load);
+[[nodiscard]] int LoadSefSchema(SchemaLoad& load);
+[[nodiscard]] int LoadPySchema(SchemaLoad& load);
 
 // Loads the file in the given SchemaFormat and returns its transaction sets, frozen and in the
 // order of the file; there may be several. Instances that load one unchanged file share them. For
