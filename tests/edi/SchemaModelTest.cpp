@@ -68,6 +68,22 @@ TEST(SchemaModelTest, DescribesElements) {
     }
 }
 
+TEST(SchemaModelTest, FindsCodesOfAnyLength) {
+    SchemaCodeList codes;
+    for (const char* code : {"ZZ", "ab", "ABCDEFGH2", "ABCDEFGH", "ABCDEFGH1", "ZZ", "B"}) {
+        codes.Add(code);
+    }
+    for (int round = 0; round < 2; ++round) {  // before and after Freeze
+        for (int i = 0; i < codes.Count(); ++i) {
+            EXPECT_TRUE(codes.Contains(codes.Code(i))) << codes.Code(i);
+        }
+        for (const char* missing : {"", "AB", "A", "ABCDEFGH3", "ABCDEFG", "ZZZ"}) {
+            EXPECT_FALSE(codes.Contains(missing)) << missing;
+        }
+        codes.Freeze();
+    }
+}
+
 namespace {
 
 std::shared_ptr<const SchemaTransactionSet> MakeSet(const char* version, const char* docType) {

@@ -11,6 +11,15 @@ namespace {
 constexpr std::array<std::string_view, 10> kDataTypeNames = {"None", "ID", "A", "AN", "N",
                                                              "DT",   "TM", "R", "B",  "Composite"};
 
+// In the order of the texts.
+std::uint64_t FirstBytes(std::string_view text) {
+    std::uint64_t bytes = 0;
+    for (std::size_t i = 0; i < 8; ++i) {
+        bytes = bytes << 8 | (i < text.size() ? static_cast<unsigned char>(text[i]) : 0);
+    }
+    return bytes;
+}
+
 }  // namespace
 
 std::string_view DataTypeName(SchemaDataType type) {
@@ -46,11 +55,28 @@ std::string_view SchemaCodeList::Describe(std::string_view code) const {
     return "";
 }
 
+// Every coded value of a document is looked up here, often among a thousand codes. The search over
+// first bytes has no branch to mispredict, and its result rarely leaves a doubt.
 bool SchemaCodeList::Contains(std::string_view code) const {
     if (sorted_.size() != entries_.size()) {
         return std::any_of(entries_.begin(), entries_.end(),
                            [code](const Entry& entry) { return entry.code == code; });
     }
+    const std::uint64_t wanted = FirstBytes(code);
+    const std::uint64_t* first = firstBytes_.data();
+    for (std::size_t count = firstBytes_.size(); count > 0;) {
+        const std::size_t half = (count + 1) / 2;
+        first += first[half - 1] < wanted ? half : 0;
+        count -= half;
+    }
+    const auto index = static_cast<std::size_t>(first - firstBytes_.data());
+    if (index == sorted_.size() || *first != wanted) {
+        return false;
+    }
+    return entries_[sorted_[index]].code == code || ContainsLong(code);
+}
+
+bool SchemaCodeList::ContainsLong(std::string_view code) const {
     const auto found = std::lower_bound(sorted_.begin(), sorted_.end(), code,
                                         [this](std::uint32_t index, std::string_view wanted) {
                                             return entries_[index].code < wanted;
@@ -64,6 +90,10 @@ void SchemaCodeList::Freeze() {
     std::sort(sorted_.begin(), sorted_.end(), [this](std::uint32_t a, std::uint32_t b) {
         return entries_[a].code < entries_[b].code;
     });
+    firstBytes_.clear();
+    for (const std::uint32_t index : sorted_) {
+        firstBytes_.push_back(FirstBytes(entries_[index].code));
+    }
 }
 
 // --- SchemaRule and SchemaElement ---

@@ -48,12 +48,16 @@ public:
     void Freeze();
 
 private:
+    bool ContainsLong(std::string_view code) const;
+
     struct Entry {
         std::string code;
         std::string description;
     };
-    std::vector<Entry> entries_;         // in the order of the schema
-    std::vector<std::uint32_t> sorted_;  // positions by code; empty until frozen
+    std::vector<Entry> entries_;  // in the order of the schema
+    // Empty until frozen: positions by code, and the first bytes of these codes.
+    std::vector<std::uint32_t> sorted_;
+    std::vector<std::uint64_t> firstBytes_;
 };
 
 // A relation between the presence of elements. The numbers are those of the EDIFACT dependency
