@@ -2,6 +2,7 @@
 // keeps track of open elements and namespaces.
 #include <charconv>
 
+#include "platform/text.h"
 #include "runtime/TextHelpers.h"
 #include "xml/XmlCharacters.h"
 #include "xml/XmlParser.h"
@@ -19,9 +20,6 @@ constexpr struct {
 
 // The character of «#N» or «#xN»; 0 for everything that names none.
 char32_t ParseCharacterNumber(std::string_view name) {
-    if (!name.starts_with('#')) {
-        return 0;
-    }
     const int base = name.starts_with("#x") ? 16 : 10;
     name.remove_prefix(base == 16 ? 2 : 1);
     std::uint32_t number = 0;
@@ -132,26 +130,34 @@ int XmlParser::ResolveEntity(std::string_view name, bool terminated) {
 
 int XmlParser::DecodeEntity(std::string_view name, bool& decoded) {
     decoded = true;
+    if (name.starts_with('#')) {
+        const char32_t character = ParseCharacterNumber(name);
+        decoded = character != 0;
+        return decoded ? AppendCharacter(character) : 0;
+    }
     for (const auto& entity : kEntities) {
         if (name == entity.name) {
             return entity_.AppendChar(entity.character);
         }
     }
-    const char32_t character = ParseCharacterNumber(name);
-    if (character == 0) {
-        decoded = false;
-        return 0;
-    }
+    decoded = false;
+    return 0;
+}
+
+int XmlParser::AppendCharacter(char32_t character) {
     if (character < 0x80) {
         return entity_.AppendChar(static_cast<char>(character));
     }
-    if (character < 0x10000) {
-        const auto unit = static_cast<char16_t>(character);
-        return entity_.AssignFromWideN(&unit, 1, settings.codePage);
+    char16_t units[2] = {static_cast<char16_t>(character), 0};
+    if (character >= 0x10000) {
+        units[0] = static_cast<char16_t>(0xD7C0 + (character >> 10));
+        units[1] = static_cast<char16_t>(0xDC00 | (character & 0x3FF));
     }
-    const char16_t pair[] = {static_cast<char16_t>(0xD7C0 + (character >> 10)),
-                             static_cast<char16_t>(0xDC00 | (character & 0x3FF))};
-    return entity_.AssignFromWideN(pair, 2, settings.codePage);
+    char bytes[32];  // enough for one character and the shifts of the ISO 2022 pages
+    const std::size_t length = platform::FromUtf16(
+        settings.codePage, {units, character < 0x10000 ? 1U : 2U}, bytes, sizeof bytes);
+    return length == 0 ? kConversionFailed
+                       : entity_.Append(bytes, static_cast<std::int64_t>(length));
 }
 
 // --- Start tags. ---

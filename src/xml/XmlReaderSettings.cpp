@@ -71,19 +71,20 @@ int XmlReader::ConfigCodePage(const ConfigSetting& request, ByteString& reply) {
 
 using enum EventParameterKind;
 
-const EventType kXmlTextEvent{"Characters", {{"Text", Text}}};
+const EventType kXmlTextEvent{"Text", {{"Text", Text}}};
 const EventType kXmlCommentEvent{"Comment", {{"Text", Text}}};
 const EventType kXmlEndElementEvent{
-    "EndElement", {{"Namespace", Text}, {"Element", Text}, {"QName", Text}, {"IsEmpty", Boolean}}};
+    "EndElement",
+    {{"Namespace", Text}, {"Name", Text}, {"QualifiedName", Text}, {"Empty", Boolean}}};
 const EventType kXmlEndPrefixMappingEvent{"EndPrefixMapping", {{"Prefix", Text}}};
-const EventType kXmlEvalEntityEvent{"EvalEntity", {{"Entity", Text}, {"Value", TextInOut}}};
+const EventType kXmlEvalEntityEvent{"EvalEntity", {{"Name", Text}, {"Value", TextInOut}}};
 const EventType kXmlIgnorableWhitespaceEvent{"IgnorableWhitespace", {{"Text", Text}}};
 const EventType kXmlMetaEvent{"Meta", {{"Text", Text}}};
-const EventType kXmlProcessingInstructionEvent{"PI", {{"Text", Text}}};
-const EventType kXmlSpecialSectionEvent{"SpecialSection", {{"SectionId", Text}, {"Text", Text}}};
+const EventType kXmlProcessingInstructionEvent{"ProcessingInstruction", {{"Text", Text}}};
+const EventType kXmlSpecialSectionEvent{"SpecialSection", {{"Name", Text}, {"Content", Text}}};
 const EventType kXmlStartElementEvent{
     "StartElement",
-    {{"Namespace", Text}, {"Element", Text}, {"QName", Text}, {"IsEmpty", Boolean}}};
+    {{"Namespace", Text}, {"Name", Text}, {"QualifiedName", Text}, {"Empty", Boolean}}};
 const EventType kXmlStartPrefixMappingEvent{"StartPrefixMapping",
                                             {{"Prefix", Text}, {"URI", Text}}};
 

@@ -121,7 +121,7 @@ TEST(XmlReaderTest, SinksHearTheEventsAndHandlersMayEndTheParse) {
     Listener listener;
     reader.SetSink(&listener);
     EXPECT_EQ(reader.ParseString("<a>&x;</a>"), 0);
-    EXPECT_EQ(listener.heard, "StartElement \nEvalEntity x\nCharacters value\nEndElement \n");
+    EXPECT_EQ(listener.heard, "StartElement \nEvalEntity x\nText value\nEndElement \n");
 
     struct Handler : XmlParserEvents {
         int OnStartElement(const XmlName& name, bool) override { return name.local == "b" ? 7 : 0; }
