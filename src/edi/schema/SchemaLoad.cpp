@@ -31,7 +31,7 @@ SchemaSource::SchemaSource(std::string_view name) : path(name) {
 }
 
 SchemaLoad::SchemaLoad(std::string_view path, const SchemaSettings& settings, ObjectBase* owner)
-    : settings_(settings), sources_{SchemaSource(path)} {
+    : settings_(settings), path_(path), sources_{SchemaSource(path)} {
     SetOwner(owner);
     objectsLeftInLoad_ = kMaxObjects + kObjectsPerByte * sources_.front().size;
 }

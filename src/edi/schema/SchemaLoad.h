@@ -39,7 +39,7 @@ public:
     // The settings are borrowed. The owner, which may be null, gets the text of a failure.
     SchemaLoad(std::string_view path, const SchemaSettings& settings, ObjectBase* owner);
 
-    const std::string& Path() const { return sources_.front().path; }
+    const std::string& Path() const { return path_; }
     const SchemaSettings& Settings() const { return settings_; }
     // Finds a file whose name the loader derived from another one: exactly, or else without regard
     // to case within its folder. "\" counts as "/". A missing file gives the path as it is, so that
@@ -65,6 +65,7 @@ private:
     friend class SchemaNesting;
 
     const SchemaSettings& settings_;
+    const std::string path_;
     std::vector<SchemaSource> sources_;
     std::vector<std::unique_ptr<SchemaTransactionSet>> sets_;
     int nesting_ = 0;
