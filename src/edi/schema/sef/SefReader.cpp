@@ -80,7 +80,7 @@ SefReader::LineParser SefReader::ParseSectionHeader(std::string_view line) {
     return known && name.starts_with("TEXT") ? &SefReader::ParseTextLine : nullptr;
 }
 
-// BARS004010,,004 010,X,X12-004010: version and standard.
+// RELEASE4010,,004 010,X,X12-004010: version 00401 and standard X12.
 int SefReader::ParseIniLine(SefLineCursor& line) {
     (void)line.ReadUntil(',');
     (void)line.ReadUntil(',');
