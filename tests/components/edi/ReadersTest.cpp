@@ -1,0 +1,271 @@
+// The five reader components, through the shared library and as a host uses them.
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <string>
+
+#include "quorveledi.h"
+
+namespace {
+
+// The ids are the same for all five.
+#define ID(name) QUORVELEDI_X12READER_##name
+
+struct Exports {
+    decltype(&QuorvelEDI_X12Reader_Create) create;
+    decltype(&QuorvelEDI_X12Reader_Destroy) destroy;
+    decltype(&QuorvelEDI_X12Reader_Get) get;
+    decltype(&QuorvelEDI_X12Reader_Set) set;
+    decltype(&QuorvelEDI_X12Reader_Do) run;
+    decltype(&QuorvelEDI_X12Reader_CheckIndex) checkIndex;
+    decltype(&QuorvelEDI_X12Reader_GetLastError) lastError;
+    decltype(&QuorvelEDI_X12Reader_GetLastErrorCode) lastErrorCode;
+    decltype(&QuorvelEDI_X12Reader_GetEventError) eventError;
+    decltype(&QuorvelEDI_X12Reader_GetEventErrorCode) eventErrorCode;
+};
+#define EXPORTS_OF(name)                                                                     \
+    {                                                                                        \
+        QuorvelEDI_##name##_Create, QuorvelEDI_##name##_Destroy, QuorvelEDI_##name##_Get,    \
+            QuorvelEDI_##name##_Set, QuorvelEDI_##name##_Do, QuorvelEDI_##name##_CheckIndex, \
+            QuorvelEDI_##name##_GetLastError, QuorvelEDI_##name##_GetLastErrorCode,          \
+            QuorvelEDI_##name##_GetEventError, QuorvelEDI_##name##_GetEventErrorCode         \
+    }
+constexpr Exports kX12 = EXPORTS_OF(X12Reader);
+constexpr Exports kEdifact = EXPORTS_OF(EDIFACTReader);
+constexpr Exports kTradacoms = EXPORTS_OF(TRADACOMSReader);
+constexpr Exports kVda = EXPORTS_OF(VDAReader);
+constexpr Exports kHl7 = EXPORTS_OF(HL7Reader);
+
+class Reader {
+public:
+    explicit Reader(const Exports& exports = kX12)
+        : exports_(exports), self_(exports.create(&Reader::OnEvent, this, nullptr, 0)) {}
+    ~Reader() { Destroy(); }
+
+    void Destroy() {
+        exports_.destroy(self_);
+        self_ = nullptr;
+    }
+    int Number(int property, int index = 0) {
+        return QUORVELEDI_TO_INT(exports_.get(self_, property, index, nullptr, nullptr));
+    }
+    std::string Text(int property, int index = 0) {
+        const void* text = exports_.get(self_, property, index, nullptr, nullptr);
+        return text == nullptr ? "(null)" : static_cast<const char*>(text);
+    }
+    std::int64_t BytesParsed() {
+        std::int64_t value = -1;
+        exports_.get(self_, ID(BYTES_PARSED), 0, nullptr, &value);
+        return value;
+    }
+    int Set(int property, const std::string& text) {
+        return exports_.set(self_, property, 0, text.c_str(), 0);
+    }
+    int SetNumber(int property, int value, int index = 0) {
+        return exports_.set(self_, property, index, QUORVELEDI_INT(value), 0);
+    }
+    // With one text as its argument; the result is that of the second place.
+    int Call(int method, const std::string& argument = "") {
+        void* arguments[4] = {const_cast<char*>(argument.c_str())};
+        int lengths[4] = {};
+        const int code = exports_.run(self_, method, 1, arguments, lengths, nullptr);
+        first = arguments[0];
+        second = arguments[1];
+        return code;
+    }
+    int Parse(const std::string& text) {
+        EXPECT_EQ(Set(ID(INPUT_DATA), text), 0);
+        return Call(ID(DO_PARSE));
+    }
+    int CheckIndex(int property, int index) { return exports_.checkIndex(self_, property, index); }
+    std::string LastError() { return exports_.lastError(self_); }
+    int LastErrorCode() { return exports_.lastErrorCode(self_); }
+    std::string EventError() { return exports_.eventError(self_); }
+    int EventErrorCode() { return exports_.eventErrorCode(self_); }
+
+    std::function<int(int event, void** parameters)> handler;
+    void* first = nullptr;
+    void* second = nullptr;
+
+private:
+    static int OnEvent(void* self, int event, int, void* parameters[], int[]) {
+        const auto& handler = static_cast<Reader*>(self)->handler;
+        return handler ? handler(event, parameters) : 0;
+    }
+
+    const Exports& exports_;
+    void* self_;
+};
+
+const std::string kOrder =
+    "ISA*00*          *00*          *ZZ*SENDER         *ZZ*RECEIVER       "
+    "*260709*1200*^*00501*000000001*0*P*:~GS*PO*S1*R1*20260709*1200*1*X*004010~"
+    "ST*850*0001~BEG*00*SA*PO-1**20260709~REF*IA*A:B^C~PO1*1*5*XX*1.5~CTT*1~SE*6*0001~"
+    "GE*1*1~IEA*1*000000001~";
+
+TEST(ReadersTest, EachReadsItsOwnStandard) {
+    const struct {
+        const Exports& exports;
+        const char* input;
+        const char* transaction;  // tag, control number, code
+        const char* version;
+    } kCases[] = {
+        {kX12, kOrder.c_str(), "ST 0001 850", "004010"},
+        {kEdifact, "UNB+UNOC:3+A+C+260709:1200+7'UNH+1+ORDERS:D:96A:UN'UNT+2+1'UNZ+1+7'",
+         "UNH 1 ORDERS", "D96A"},
+        {kTradacoms, "STX=ANA:1+S:S+R:R+260709:120000+X'MHD=1+ORDHDR:9'MTR=2'END=1'",
+         "MHD 1 ORDHDR", "9"},
+        {kVda, "51102110259012323625   00022000232401 231\r\n", "TXS 00023 511", "02"},
+        {kHl7, "MSH|^~\\&|A|B|C|D|2026||ADT^A01|1|P|2.3\rPID|1\r", "MSH 1 ADT_A01", "2.3"},
+    };
+    for (const auto& c : kCases) {
+        SCOPED_TRACE(c.input);
+        Reader reader(c.exports);
+        std::string transaction;
+        reader.handler = [&](int event, void** parameters) {
+            if (event == ID(ON_START_TRANSACTION)) {
+                for (int i = 0; i < 3; ++i) {
+                    transaction += i == 0 ? "" : " ";
+                    transaction += static_cast<const char*>(parameters[i]);
+                }
+            }
+            return 0;
+        };
+        EXPECT_EQ(reader.Parse(c.input), 0) << reader.LastError();
+        EXPECT_EQ(transaction, c.transaction);
+        EXPECT_EQ(reader.Text(ID(STANDARD_VERSION)), c.version);
+    }
+}
+
+TEST(ReadersTest, WithoutTreeTheEventsTellTheirSegment) {
+    Reader reader;
+    EXPECT_EQ(reader.SetNumber(ID(BUILD_DOM), 7), 0);
+    EXPECT_EQ(reader.Number(ID(BUILD_DOM)), 3);
+    std::string nodes;
+    reader.handler = [&](int event, void**) {
+        if (event != ID(ON_RESOLVE_SCHEMA)) {
+            nodes += reader.Text(ID(NODE_TAG)) + std::to_string(reader.Number(ID(NODE_TYPE))) +
+                     "#" + std::to_string(reader.Number(ID(SEGMENT_NUMBER))) + " ";
+        }
+        if (reader.Text(ID(NODE_NAME)) == "REF") {
+            EXPECT_EQ(reader.Text(ID(FULL_SEGMENT)), "REF*IA*A:B^C~");
+            EXPECT_EQ(reader.Number(ID(ELEMENT_COUNT)), 2);
+            EXPECT_EQ(reader.Number(ID(COMPONENT_COUNT), 1), 2);
+            EXPECT_EQ(reader.SetNumber(ID(COMPONENT_INDEX), 1, 1), 0);
+            EXPECT_EQ(reader.Text(ID(COMPONENT_VALUE), 1), "B");
+        }
+        return 0;
+    };
+    EXPECT_EQ(reader.Parse(kOrder), 0);
+    EXPECT_EQ(nodes, "ISA4#1 GS11#2 ST6#3 BEG7#4 REF7#5 PO17#6 CTT7#7 SE9#8 GE10#9 IEA5#10 ");
+    EXPECT_EQ(reader.BytesParsed(), static_cast<std::int64_t>(kOrder.size()));
+    EXPECT_EQ(reader.Set(ID(XPATH), "/"), 1013);
+    EXPECT_EQ(reader.Call(ID(DO_TRY_SET_XPATH), "/"), 0);
+    EXPECT_EQ(reader.second, nullptr);
+}
+
+TEST(ReadersTest, TheTreeAnswersWithTheSchema) {
+    Reader reader;
+    int warnings = 0;
+    reader.handler = [&](int event, void** parameters) {
+        if (event == ID(ON_RESOLVE_SCHEMA)) {
+            EXPECT_STREQ(static_cast<const char*>(parameters[0]), "850");
+            EXPECT_EQ(reader.Call(ID(DO_LOAD_SCHEMA), TEST_DATA "/edi/schemas/850.sef"), 0);
+        }
+        warnings += event == ID(ON_WARNING) ? 1 : 0;
+        return 0;
+    };
+    EXPECT_EQ(reader.Parse(kOrder), 0);
+    EXPECT_GT(warnings, 0);  // XX is no unit
+    EXPECT_EQ(reader.Number(ID(ELEMENT_COUNT)), 0);
+
+    EXPECT_EQ(reader.Set(ID(XPATH), "/IX/FG/TX[@ST01=850]/PO1Loop1[1]/PO1"), 0);
+    EXPECT_EQ(reader.Text(ID(TRANSACTION_CODE)), "850");
+    EXPECT_EQ(reader.Number(ID(NODE_TYPE)), 7);
+    EXPECT_EQ(reader.Text(ID(ELEMENT_NAME), 2), "PO103");
+    EXPECT_EQ(reader.Text(ID(ELEMENT_VALUE), 2), "XX");
+    EXPECT_EQ(reader.Text(ID(COMPONENT_VALUE), 2), "XX");
+    EXPECT_EQ(reader.Text(ID(COMPONENT_NAME), 2), "");
+    EXPECT_EQ(reader.Text(ID(ELEMENT_DATA_TYPE), 2), "ID");
+    EXPECT_EQ(reader.Text(ID(ELEMENT_DATA_TYPE), 3), "R");
+    EXPECT_EQ(reader.CheckIndex(ID(ELEMENT_VALUE), 3), 0);
+    EXPECT_EQ(reader.CheckIndex(ID(ELEMENT_VALUE), 4), 280);
+    EXPECT_EQ(reader.Text(ID(ELEMENT_VALUE), 4), "");
+    EXPECT_EQ(reader.LastErrorCode(), 432);
+    EXPECT_EQ(reader.LastError(), "Invalid ElementIndex (out of bounds).");
+    EXPECT_EQ(reader.SetNumber(ID(ELEMENT_REPEAT_INDEX), 0, 4), 432);
+
+    EXPECT_EQ(reader.Set(ID(XPATH), "../../REF"), 0);
+    EXPECT_EQ(reader.Number(ID(ELEMENT_REPEAT_COUNT), 0), 0);
+    EXPECT_EQ(reader.Number(ID(ELEMENT_REPEAT_COUNT), 1), 2);
+    EXPECT_EQ(reader.SetNumber(ID(ELEMENT_REPEAT_INDEX), 1, 1), 0);
+    EXPECT_EQ(reader.Text(ID(ELEMENT_VALUE), 1), "C");
+    EXPECT_EQ(reader.SetNumber(ID(ELEMENT_REPEAT_INDEX), 2, 1), 1022);
+    EXPECT_EQ(reader.LastError(), "Invalid repeat index value.");
+    EXPECT_EQ(reader.SetNumber(ID(COMPONENT_INDEX), 5, 1), 1011);
+    EXPECT_EQ(reader.LastError(), "Element REF02 does not have a component at position 5");
+
+    EXPECT_EQ(reader.Set(ID(XPATH), "NoSuchNode"), 1012);
+    EXPECT_EQ(reader.Text(ID(XPATH)), "../../REF");
+    EXPECT_EQ(reader.Call(ID(DO_HAS_XPATH), "/IX"), 0);
+    EXPECT_EQ(reader.second, QUORVELEDI_INT(1));
+    EXPECT_EQ(reader.Call(ID(DO_PRINT_SCHEMAS)), 0);
+    const std::string schemas = static_cast<const char*>(reader.first);
+    EXPECT_NE(schemas.find("\r\n  PO1Loop1[1,100000]"), std::string::npos) << schemas;
+    EXPECT_EQ(reader.Call(7), 702);
+    EXPECT_EQ(reader.Call(10), 0);
+}
+
+TEST(ReadersTest, AFailingHandlerEndsNothing) {
+    Reader reader;
+    int errors = 0;
+    int segments = 0;
+    reader.handler = [&](int event, void** parameters) {
+        if (event == ID(ON_ERROR)) {
+            ++errors;
+            EXPECT_EQ(QUORVELEDI_TO_INT(parameters[0]), 5);
+        }
+        segments += event == ID(ON_SEGMENT) ? 1 : 0;
+        return event == ID(ON_SEGMENT) ? 5 : 0;
+    };
+    EXPECT_EQ(reader.Parse(kOrder), 0);
+    EXPECT_EQ(segments, 4);
+    EXPECT_EQ(errors, 1);
+    EXPECT_EQ(reader.EventErrorCode(), 5);
+    EXPECT_EQ(reader.EventError(), "An unhandled error occurred in the Segment event handler");
+}
+
+// Every event uses the instance for whatever it can do, and the last one destroys it.
+TEST(ReadersTest, HandlersMayUseAndDestroyTheirInstance) {
+    for (int destroyAt = 1; destroyAt < 12; ++destroyAt) {
+        Reader reader;
+        int events = 0;
+        int eventsAfterDestroy = 0;
+        reader.handler = [&](int, void**) {
+            if (events == destroyAt) {
+                ++eventsAfterDestroy;
+                return 0;
+            }
+            ++events;
+            EXPECT_EQ(reader.Call(ID(DO_PARSE)), 1100);
+            EXPECT_EQ(reader.Call(ID(DO_RESET)), 1100);
+            EXPECT_EQ(reader.Set(ID(INPUT_DATA), "ISA*"), 0);
+            EXPECT_EQ(reader.Call(ID(DO_CONFIG), "EDIStandard=5"), 1100);
+            EXPECT_EQ(reader.Call(ID(DO_CONFIG), "CheckISAQualifiers=False"), 0);
+            EXPECT_EQ(reader.Call(ID(DO_LOAD_SCHEMA), TEST_DATA "/edi/schemas/850.sef"), 0);
+            EXPECT_EQ(reader.SetNumber(ID(BUILD_DOM), events % 4), 0);
+            (void)reader.Call(ID(DO_TRY_SET_XPATH), "/IX[last()]/FG/TX/*[last()]");
+            (void)reader.Text(ID(ELEMENT_VALUE), 0);
+            if (events == destroyAt) {
+                reader.Destroy();
+            }
+            return 0;
+        };
+        EXPECT_EQ(reader.Set(ID(INPUT_DATA), kOrder), 0);
+        EXPECT_EQ(reader.Call(ID(DO_PARSE)), 0);
+        EXPECT_EQ(events, destroyAt);
+        EXPECT_EQ(eventsAfterDestroy, 0);
+    }
+}
+
+}  // namespace
