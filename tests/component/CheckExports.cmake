@@ -1,5 +1,6 @@
 # The library exports the functions that the header declares, and nothing else.
-#   cmake -DCOMPILER=... -DNM=... -DHEADER=... -DLIBRARY=... -P CheckExports.cmake
+#   cmake -DCOMPILER=... -DNM=... -DHEADER=... -DLIBRARY=... [-DINCLUDED=...] -P CheckExports.cmake
+# The functions of an included header may be in another library.
 cmake_policy(VERSION 3.22)
 
 function(quorveledi_functions result text)
@@ -10,9 +11,14 @@ function(quorveledi_functions result text)
   set(${result} ${names} PARENT_SCOPE)
 endfunction()
 
-execute_process(COMMAND ${COMPILER} -E -P -x c ${HEADER}
-                OUTPUT_VARIABLE declarations COMMAND_ERROR_IS_FATAL ANY)
-quorveledi_functions(declared "${declarations}")
+function(quorveledi_declarations result header)
+  execute_process(COMMAND ${COMPILER} -E -P -x c ${header}
+                  OUTPUT_VARIABLE declarations COMMAND_ERROR_IS_FATAL ANY)
+  quorveledi_functions(names "${declarations}")
+  set(${result} ${names} PARENT_SCOPE)
+endfunction()
+
+quorveledi_declarations(declared ${HEADER})
 
 execute_process(COMMAND ${NM} -D --defined-only --format=posix ${LIBRARY}
                 OUTPUT_VARIABLE symbols COMMAND_ERROR_IS_FATAL ANY)
@@ -22,6 +28,10 @@ list(SORT exported)
 
 set(missing ${declared})
 list(REMOVE_ITEM missing ${exported})
+if(INCLUDED)
+  quorveledi_declarations(elsewhere ${INCLUDED})
+  list(REMOVE_ITEM missing ${elsewhere})
+endif()
 set(unknown ${exported})
 list(REMOVE_ITEM unknown ${declared})
 if(missing OR unknown OR NOT declared)
