@@ -6,6 +6,7 @@
 
 // g++ 12 takes the undefined registers of its own intrinsics for mistakes.
 #pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
+#pragma GCC diagnostic ignored "-Wuninitialized"
 
 // ADX: two independent chains of carries, one for the halves of the products and one for the sum.
 
@@ -150,6 +151,7 @@ struct IfmaDigits {
     }
     // Passes on the carries that have gathered in the spare bits.
     IFMA_TARGET void Store(Limb* out, Limb lowest) const {
+#pragma GCC unroll 16
         for (int i = 0; i < kRegisters; i++) {
             _mm512_storeu_si512(out + 8 * i, whole[i]);
         }
@@ -247,8 +249,35 @@ void MultiplyIfmaRow(const MontgomeryFactors* factors, int count, const Montgome
     }
 }
 
-IFMA_TARGET void ReadTableAvx512(Limb* out, const Limb* table, std::size_t digits, Limb index) {
-    ReadMaskedTable(out, table, digits, index);
+// Whole registers are read and then masked: a masked load might not touch what it leaves out.
+template <int kRegisters>
+IFMA_TARGET void ReadColumns(Limb* out, const Limb* table, std::size_t digits, Limb index) {
+    constexpr int kOrAnd = 0xF8;  // a | (b & c)
+    const __m512i wanted = _mm512_set1_epi64(static_cast<long long>(index));
+    __m512i found[kRegisters] = {}, entry = _mm512_setzero_si512();
+    for (std::size_t i = 0; i < kMontgomeryTableSize; i++) {
+        const __m512i mask = _mm512_movm_epi64(_mm512_cmpeq_epi64_mask(entry, wanted));
+#pragma GCC unroll 8
+        for (int j = 0; j < kRegisters; j++) {
+            const __m512i part = _mm512_loadu_si512(table + i * digits + 8 * j);
+            found[j] = _mm512_ternarylogic_epi64(found[j], mask, part, kOrAnd);
+        }
+        entry = _mm512_add_epi64(entry, _mm512_set1_epi64(1));
+    }
+#pragma GCC unroll 8
+    for (int j = 0; j < kRegisters; j++) {
+        _mm512_storeu_si512(out + 8 * j, found[j]);
+    }
+}
+
+void ReadTableAvx512(Limb* out, const Limb* table, std::size_t digits, Limb index) {
+    std::size_t i = 0;
+    for (; i + 24 <= digits; i += 24) {
+        ReadColumns<3>(out + i, table + i, digits, index);
+    }
+    for (; i < digits; i += 8) {
+        ReadColumns<1>(out + i, table + i, digits, index);
+    }
 }
 
 }  // namespace
