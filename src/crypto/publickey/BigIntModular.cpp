@@ -109,7 +109,7 @@ int BigInt::OddModPow(const BigInt& exponent, const BigInt& modulus, BigInt& out
 }
 
 int BigInt::ModPow(const BigInt& exponent, const BigInt& modulus, BigInt& out) const {
-    if (modulus.sign_ <= 0 || modulus.BitLength() > kMaxModulusBits) {
+    if (modulus.sign_ <= 0 || modulus.magnitude_.size() > kMaxModulusBits / 64) {
         return kBadModulus;
     }
     if (exponent.sign_ < 0) {

@@ -101,7 +101,10 @@ int DsaKey::SetKey(const DsaKeyParts& parts) {
     }
     const BigInt p = BigInt::FromUnsignedBytes(parts.P);
     const BigInt q = BigInt::FromUnsignedBytes(parts.Q);
-    // Q divides P - 1; a longer one would only keep the processor busy.
+    if (p.Limbs().size() > BigInt::kMaxModulusBits / 64) {
+        return kBadKeySize;  // would keep the processor busy for hours
+    }
+    // Q divides P - 1.
     if (p.IsZero() || q.IsZero() || q.CompareTo(p) >= 0) {
         return kBadKey;
     }

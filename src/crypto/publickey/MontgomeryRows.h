@@ -37,21 +37,8 @@ const MontgomeryRow& MontgomeryRowFor(std::size_t limbs);
 
 inline constexpr std::size_t kMontgomeryTableSize = 32;
 
-// The body of every readTable: 64 bytes at a time, in whatever registers the caller compiles for.
-inline __attribute__((always_inline)) void ReadMaskedTable(Limb* out, const Limb* table,
-                                                           std::size_t digits, Limb index) {
-    using Block = Limb __attribute__((vector_size(64), aligned(8), may_alias));
-    const Block wanted = Block{} + index;
-    for (std::size_t i = 0; i < digits; i += 8) {
-        Block found = {}, current = {};
-        for (std::size_t entry = 0; entry < kMontgomeryTableSize; entry++) {
-            const auto* block = reinterpret_cast<const Block*>(table + entry * digits + i);
-            found |= *block & reinterpret_cast<Block>(current == wanted);
-            current += 1;
-        }
-        *reinterpret_cast<Block*>(out + i) = found;
-    }
-}
+// The readTable of all rows with 64-bit digits.
+void ReadMontgomeryTable(Limb* out, const Limb* table, std::size_t digits, Limb index);
 
 #if defined(__x86_64__)
 extern const MontgomeryRow kMontgomeryAdx;

@@ -80,14 +80,9 @@ void MultiplyAdx(const MontgomeryFactors* factors, int count, const MontgomerySh
     }
 }
 
-__attribute__((target("avx2"))) void ReadTableAvx2(Limb* out, const Limb* table, std::size_t digits,
-                                                   Limb index) {
-    ReadMaskedTable(out, table, digits, index);
-}
-
 }  // namespace
 
-const MontgomeryRow kMontgomeryAdx = {64, AdxShape, MultiplyAdx, ReadTableAvx2};
+const MontgomeryRow kMontgomeryAdx = {64, AdxShape, MultiplyAdx, ReadMontgomeryTable};
 
 // IFMA: eight digits of 52 bits in a register. Sums grow in the spare 12 bits of each lane, and
 // carries are passed on once, at the end.
@@ -270,7 +265,7 @@ IFMA_TARGET void ReadColumns(Limb* out, const Limb* table, std::size_t digits, L
     }
 }
 
-void ReadTableAvx512(Limb* out, const Limb* table, std::size_t digits, Limb index) {
+void ReadTableIfma(Limb* out, const Limb* table, std::size_t digits, Limb index) {
     std::size_t i = 0;
     for (; i + 24 <= digits; i += 24) {
         ReadColumns<3>(out + i, table + i, digits, index);
@@ -282,6 +277,6 @@ void ReadTableAvx512(Limb* out, const Limb* table, std::size_t digits, Limb inde
 
 }  // namespace
 
-const MontgomeryRow kMontgomeryIfma = {kIfmaBits, IfmaShape, MultiplyIfmaRow, ReadTableAvx512};
+const MontgomeryRow kMontgomeryIfma = {kIfmaBits, IfmaShape, MultiplyIfmaRow, ReadTableIfma};
 
 #endif

@@ -1,6 +1,7 @@
 #include "crypto/publickey/RsaPadding.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "crypto/publickey/RsaKey.h"
 #include "crypto/symmetric/ConstantTime.h"
@@ -89,8 +90,8 @@ int ApplyMgf1(std::string_view hashName, std::string_view seed, std::uint8_t* ta
         }
         length -= count;
     }
-    WipeMemory(&hash, sizeof hash);
-    WipeMemory(mask, sizeof mask);
+    explicit_bzero(&hash, sizeof hash);
+    explicit_bzero(mask, sizeof mask);
     return 0;
 }
 

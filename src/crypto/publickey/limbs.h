@@ -17,12 +17,6 @@ __extension__ using WideLimb = unsigned __int128;
 
 inline constexpr int kLimbBits = 64;
 
-// Overwrites secrets; the compiler can't drop it as a write to dying memory.
-inline void WipeMemory(void* memory, std::size_t size) {
-    std::memset(memory, 0, size);
-    __asm__ volatile("" : : "r"(memory) : "memory");
-}
-
 // Lists of limbs may hold keys, so every one is wiped before its memory is freed.
 template <class Value>
 struct WipingAllocator {
@@ -37,7 +31,7 @@ struct WipingAllocator {
         return static_cast<Value*>(::operator new(count * sizeof(Value), kAlignment));
     }
     void deallocate(Value* memory, std::size_t count) {
-        WipeMemory(memory, count * sizeof(Value));
+        explicit_bzero(memory, count * sizeof(Value));
         ::operator delete(memory, kAlignment);
     }
     bool operator==(const WipingAllocator&) const { return true; }

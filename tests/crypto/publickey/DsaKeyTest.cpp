@@ -101,6 +101,10 @@ TEST(DsaKeyTest, KeysAreCheckedBeforeUse) {
     ASSERT_EQ(parts.Q.Assign(std::string(20, '\0')), 0);
     EXPECT_EQ(key.SetKey(parts), DsaKey::kBadKey);
 
+    ASSERT_EQ(parts.P.Assign(std::string(2049, 'p')), 0);
+    ASSERT_EQ(parts.Q.Assign(std::string(20, 'q')), 0);
+    EXPECT_EQ(key.SetKey(parts), AsymmetricKey::kBadKeySize);
+
     // With numbers that don't belong together no draw gives a signature, and the search ends.
     ASSERT_EQ(parts.CopyFrom(vector.parts), 0);
     ASSERT_EQ(parts.G.Assign("\x01"), 0);
