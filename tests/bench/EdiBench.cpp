@@ -1,73 +1,150 @@
-// MB/s of EDI parsing, stage by stage.
+// MB/s and peak memory of reading EDI files: with a callback for each segment, with schema and
+// validation, and with the whole document kept; beside parsers from npm on the same files.
+//
+//     npm install --prefix /tmp/peers x12-parser ts-edifact simple-hl7
+//     edi_bench /tmp/peers
+//
+// Every measurement is a process of its own, and the best of a few rounds counts.
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <chrono>
 #include <cstdio>
+#include <cstdlib>
+#include <fstream>
 #include <functional>
 
 #include "bench/EdiInput.h"
-#include "edi/engine/EdiSegmentScanner.h"
-#include "edi/engine/EdiStandard.h"
+#include "edi/engine/EdiEvents.h"
+#include "edi/engine/EdiReader.h"
 
 namespace {
 
 constexpr std::size_t kSize = 64 << 20;
-constexpr std::size_t kBlock = 1 << 16;
+constexpr int kRounds = 3;
 
-// Segments with their values, without envelope, schema and events.
-std::size_t ScanSegments(std::string_view input, const EdiDelimiters& delimiters) {
-    EdiSegmentScanner scanner;
-    scanner.SetDelimiters(delimiters);
-    EdiSegment segment;
-    std::string text;
-    std::size_t segments = 0;
-    while (!input.empty()) {
-        std::string_view block = input.substr(0, kBlock);
-        input.remove_prefix(block.size());
-        while (!block.empty()) {
-            std::size_t used = 0;
-            auto step = EdiSegmentScanner::Step::More;
-            if (scanner.Scan(block, text.size(), used, step) != 0) {
-                return 0;
-            }
-            text.append(block.substr(0, used));
-            block.remove_prefix(used);
-            if (step == EdiSegmentScanner::Step::SegmentRead) {
-                if (scanner.TakeSegment(text, segment) != 0) {
-                    return 0;
-                }
-                text.clear();
-                ++segments;
-            }
+struct Result {
+    double megabytesPerSecond = 0;
+    double peakMegabytes = 0;
+};
+
+// The work answers the seconds that it took; 0 for a failure.
+Result MeasureApart(const std::function<double()>& work) {
+    Result best;
+    for (int round = 0; round < kRounds; ++round) {
+        int ends[2];
+        if (pipe(ends) != 0) {
+            return {};
+        }
+        const pid_t child = fork();
+        if (child == 0) {
+            const double seconds = work();
+            _exit(write(ends[1], &seconds, sizeof seconds) == sizeof seconds ? 0 : 1);
+        }
+        close(ends[1]);
+        double seconds = 0;
+        const bool answered = read(ends[0], &seconds, sizeof seconds) == sizeof seconds;
+        close(ends[0]);
+        rusage usage{};
+        wait4(child, nullptr, 0, &usage);
+        if (answered && seconds > 0 && kSize / 1e6 / seconds > best.megabytesPerSecond) {
+            best = {kSize / 1e6 / seconds, static_cast<double>(usage.ru_maxrss) / 1e3};
         }
     }
-    return segments;
+    return best;
 }
 
-void Measure(const char* name, const std::string& input, const std::function<std::size_t()>& run) {
-    double best = 0;
-    std::size_t result = 0;
-    for (int round = 0; round < 5; ++round) {
-        const auto start = std::chrono::steady_clock::now();
-        result = run();
-        const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
-        best = std::max(best, static_cast<double>(input.size()) / 1e6 / time.count());
+class SegmentCounter : public EventSink {
+public:
+    int OnEvent(const EventType& type, std::span<EventArgument>) override {
+        segments += &type == &edi_events::kSegment ? 1 : 0;
+        warnings += &type == &edi_events::kWarning ? 1 : 0;
+        return 0;
     }
-    std::printf("%-24s %7.0f MB/s  %zu segments\n", name, best, result);
+    int segments = 0;
+    int warnings = 0;
+};
+
+double Read(StandardId standard, const std::string& path, BuildDom tree, const char* schema) {
+    EdiReader reader;
+    SegmentCounter counter;
+    reader.SetSink(&counter);
+    if (reader.SelectStandard(static_cast<int>(standard)) != 0 ||
+        (schema != nullptr && reader.LoadSchema(schema) != 0) ||
+        reader.SetInputFile(path.c_str()) != 0) {
+        return 0;
+    }
+    reader.SetBuildDom(static_cast<int>(tree));
+    const auto start = std::chrono::steady_clock::now();
+    const int code = reader.Parse();
+    const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
+    if (code != 0 || counter.segments == 0 || counter.warnings != 0) {
+        std::fprintf(stderr, "%d %s, %d warnings\n", code, reader.LastErrorText(),
+                     counter.warnings);
+        return 0;
+    }
+    return time.count();
+}
+
+double ReadWithPeer(const char* folder, const char* parser, const std::string& path) {
+    const std::string command = "NODE_PATH=" + std::string(folder) + "/node_modules node " +
+                                TEST_DATA "/../bench/edi_peers.js " + parser + " " + path;
+    double seconds = 0;
+    if (FILE* peer = popen(command.c_str(), "r")) {
+        if (std::fscanf(peer, "%lf", &seconds) != 1) {
+            seconds = 0;
+        }
+        pclose(peer);
+    }
+    return seconds;
+}
+
+void Print(const char* standard, const char* what, const Result& result, const Result& peer) {
+    std::printf("%-8s %-22s %6.0f MB/s %7.0f MB", standard, what, result.megabytesPerSecond,
+                result.peakMegabytes);
+    if (peer.megabytesPerSecond > 0) {
+        std::printf("  %6.1f times the peer", result.megabytesPerSecond / peer.megabytesPerSecond);
+    }
+    std::printf("\n");
+    std::fflush(stdout);
 }
 
 }  // namespace
 
-int main() {
+int main(int argc, char** argv) {
     const struct {
         const char* name;
         StandardId standard;
-        std::string input;
-    } kInputs[] = {
-        {"X12", StandardId::X12, MakeX12(kSize)},
-        {"EDIFACT", StandardId::Edifact, MakeEdifact(kSize)},
-        {"HL7", StandardId::Hl7, MakeHl7(kSize)},
+        std::string (*make)(std::size_t);
+        const char* schema;
+        const char* peer;
+    } kRows[] = {
+        {"X12", StandardId::X12, MakeX12, TEST_DATA "/edi/schemas/850.sef", "x12-parser"},
+        {"EDIFACT", StandardId::Edifact, MakeEdifact, nullptr, "ts-edifact"},
+        {"HL7", StandardId::Hl7, MakeHl7, nullptr, "simple-hl7"},
     };
-    for (const auto& each : kInputs) {
-        Measure(each.name, each.input,
-                [&each] { return ScanSegments(each.input, TableOf(each.standard).delimiters); });
+    for (const auto& row : kRows) {
+        const std::string path = "/tmp/edi_bench." + std::to_string(getpid());
+        // Apart, so that the memory of the input is not counted with that of its readers.
+        MeasureApart([&] {
+            std::ofstream(path, std::ios::binary) << row.make(kSize);
+            return 0.0;
+        });
+        Result peer;
+        if (argc > 1) {
+            peer = MeasureApart([&] { return ReadWithPeer(argv[1], row.peer, path); });
+            Print(row.name, row.peer, peer, {});
+        }
+        const auto measure = [&](const char* what, BuildDom tree, const char* schema) {
+            const auto work = [&] { return Read(row.standard, path, tree, schema); };
+            Print(row.name, what, MeasureApart(work), peer);
+        };
+        measure("segment events", BuildDom::Nothing, nullptr);
+        if (row.schema != nullptr) {
+            measure("schema and validation", BuildDom::Nothing, row.schema);
+        }
+        measure("whole document", BuildDom::Document, nullptr);
+        std::remove(path.c_str());
     }
 }

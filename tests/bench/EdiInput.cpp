@@ -16,36 +16,24 @@ std::string Padded(std::size_t number, int width) {
 std::string MakeX12(std::size_t size) {
     std::string out =
         "ISA*00*          *00*          *ZZ*SENDER         *ZZ*RECEIVER       "
-        "*260709*1200*^*00501*000000001*0*P*:~\r\n"
-        "GS*HC*SENDER*RECEIVER*20260709*1200*1*X*005010X222A1~\r\n";
+        "*260709*1200*U*00401*000000001*0*P*:~\r\n"
+        "GS*PO*SENDER*RECEIVER*20260709*1200*1*X*004010~\r\n";
     std::size_t transactions = 0;
     while (out.size() < size) {
-        const std::string number = Padded(++transactions, 4);
-        std::size_t segments = 4;
-        out += "ST*837*" + number + "*005010X222A1~\r\nBHT*0019*00*" + number +
-               "*20260709*1200*CH~\r\nHL*1**20*1~\r\n";
-        for (int claim = 1; claim <= 50; ++claim) {
-            const std::string id = Padded(transactions * 100 + claim, 9);
-            out += "HL*" + std::to_string(claim + 1) +
-                   "*1*22*0~\r\n"
-                   "SBR*P*18*GRP" +
-                   id +
-                   "******MB~\r\n"
-                   "NM1*IL*1*DOE" +
-                   id + "*JANE*Q***MI*" + id +
-                   "A~\r\n"
-                   "N3*236 N MAIN ST*APT 5~\r\nN4*MIAMI*FL*33413~\r\nDMG*D8*19430501*F~\r\n"
-                   "NM1*PR*2*KEY INSURANCE COMPANY*****PI*999996666~\r\n"
-                   "CLM*" +
-                   id +
-                   "*150.25***11:B:1*Y*A*Y*I~\r\n"
-                   "HI*BK:0340*BF:V7389~\r\nLX*1~\r\n"
-                   "SV1*HC:99213:25*75.10*UN*1***1~\r\nDTP*472*D8*20260703~\r\n"
-                   "REF*6R*" +
-                   id + "~\r\n";
-            segments += 13;
+        const std::string number = Padded(++transactions, 6);
+        std::size_t segments = 8;
+        out += "ST*850*" + number + "~\r\nBEG*00*SA*PO" + number +
+               "**20260709~\r\nREF*DP*038*DEPARTMENT~\r\n"
+               "N1*ST*ACME STORES 42*92*0042~\r\nN3*236 N MAIN ST*DOCK 5~\r\n"
+               "N4*MIAMI*FL*33413*US~\r\n";
+        for (int line = 1; line <= 100; ++line) {
+            const std::string id = Padded(transactions * 100 + line, 9);
+            out += "PO1*" + std::to_string(line) + "*" + std::to_string(line * 3) +
+                   "*EA*12.75**VN*" + id + "~\r\nPID*F****ARTICLE " + id +
+                   " IN A BOX~\r\nN1*BY*BUYER OF " + id + "*92*0043~\r\n";
+            segments += 3;
         }
-        out += "SE*" + std::to_string(segments) + "*" + number + "~\r\n";
+        out += "CTT*100~\r\nSE*" + std::to_string(segments) + "*" + number + "~\r\n";
     }
     return out + "GE*" + std::to_string(transactions) + "*1~\r\nIEA*1*000000001~\r\n";
 }

@@ -1,5 +1,5 @@
-// Sound EDI input of any size for the benchmarks: claims, orders and laboratory results as partners
-// send them.
+// Sound EDI input of any size for the benchmarks: orders and laboratory results as partners send
+// them. The X12 orders fit the schema tests/data/edi/schemas/850.sef.
 #pragma once
 
 #include <cstddef>
