@@ -3,8 +3,10 @@
 #include <cerrno>
 #include <cstdlib>
 #include <ctime>
+#include <new>
 
 #include <dlfcn.h>
+#include <sys/mman.h>
 #include <sys/random.h>
 #include <sys/syscall.h>
 #include <unistd.h>
@@ -73,6 +75,17 @@ void FillRandom(void* out, std::size_t size) {
             size -= static_cast<std::size_t>(count);
         }
     }
+}
+
+void* AllocateLargePages(std::size_t size) {
+    void* const memory = ::operator new (size, std::align_val_t{kLargePage});
+    // Without them the memory is merely slower.
+    (void)madvise(memory, size, MADV_HUGEPAGE);
+    return memory;
+}
+
+void FreeLargePages(void* memory) {
+    ::operator delete (memory, std::align_val_t{kLargePage});
 }
 
 std::uint64_t Ticks() {

@@ -46,6 +46,13 @@ void FillRandom(void* out, std::size_t size);
 // Milliseconds of a clock that never jumps; only differences mean anything.
 std::uint64_t Ticks();
 
+// Memory for much data that is filled from start to end, aligned and sized in whole large pages:
+// the system then needs few of them, where each first touch of a small page costs more than filling
+// it. Never null: throws std::bad_alloc like operator new.
+inline constexpr std::size_t kLargePage = std::size_t{2} << 20;
+void* AllocateLargePages(std::size_t size);
+void FreeLargePages(void* memory);
+
 std::uint32_t ProcessId();
 std::uint32_t ThreadId();
 

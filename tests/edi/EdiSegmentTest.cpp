@@ -136,13 +136,15 @@ TEST(EdiSegmentTest, StoresAndLoadsItself) {
     ASSERT_EQ(segment.AddElement("a"), 0);
     ASSERT_EQ(segment.AddRepetition(), 0);
     ASSERT_EQ(segment.AddComponent("b"), 0);
-    ASSERT_EQ(segment.AddElement("c"), 0);
+    ASSERT_EQ(segment.AddElement(std::string(100, 'c')), 0);
+    ASSERT_EQ(segment.SetElementValue(2, "replaced"), 0);
+    ASSERT_EQ(segment.SetComponentValue(2, 1, "e"), 0);
     std::vector<std::uint64_t> memory(segment.StoredSize() / 8);
     segment.Store(memory.data());
     EdiSegment loaded;
     ASSERT_EQ(loaded.SetElementName(0, "old"), 0);
     loaded.Load(memory.data());
     EXPECT_EQ(loaded.Number(), 7);
-    EXPECT_EQ(ShowSegment(loaded), "REF[a~b^.][c]");
+    EXPECT_EQ(ShowSegment(loaded), "REF[a~b^.][" + std::string(100, 'c') + "][replaced^e]");
     EXPECT_EQ(loaded.GetElement(0).GetName(), "REF01");
 }

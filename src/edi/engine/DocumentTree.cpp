@@ -1,7 +1,9 @@
 #include "edi/engine/DocumentTree.h"
 
 #include <algorithm>
+#include <new>
 
+#include "platform/system.h"
 #include "runtime/TextHelpers.h"
 
 struct DomContainer : DomNode {
@@ -32,7 +34,7 @@ struct DocumentTree::ChildIndex {
 
 namespace {
 
-constexpr std::size_t kLargestBlock = std::size_t{1} << 20;
+constexpr std::size_t kLargestBlock = 2 * platform::kLargePage;
 // Enough for one search at each level of a path.
 constexpr std::size_t kIndexCount = 8;
 
@@ -107,11 +109,19 @@ bool DomNode::MatchesName(std::string_view name) const {
 
 // --- Memory ---
 
+void DomArena::FreeBlock::operator()(std::byte* block) const {
+    isLarge ? platform::FreeLargePages(block) : ::operator delete(block);
+}
+
 void* DomArena::Allocate(std::size_t size) {
     size = (size + 7) / 8 * 8;
     if (size > freeSize_) {
         const std::size_t blockSize = std::max(size, blockSize_);
-        blocks_.push_back(std::make_unique_for_overwrite<std::byte[]>(blockSize));
+        const bool isLarge = blockSize % platform::kLargePage == 0;
+        blocks_.emplace_back(
+            static_cast<std::byte*>(isLarge ? platform::AllocateLargePages(blockSize)
+                                            : ::operator new(blockSize)),
+            FreeBlock{isLarge});
         free_ = blocks_.back().get();
         freeSize_ = blockSize;
         blockSize_ = std::min(blockSize_ * 2, kLargestBlock);

@@ -66,11 +66,16 @@ public:
     std::unique_ptr<DomArena> TakeInner(const DomArena& inner);
 
 private:
+    struct FreeBlock {
+        bool isLarge;
+        void operator()(std::byte* block) const;
+    };
+
     DomArena* outer_;
     std::byte* free_ = nullptr;
     std::size_t freeSize_ = 0;
     std::size_t blockSize_ = 2048;  // of the next block; each is larger than the one before
-    std::vector<std::unique_ptr<std::byte[]>> blocks_;
+    std::vector<std::unique_ptr<std::byte, FreeBlock>> blocks_;
     std::vector<std::unique_ptr<DomArena>> inner_;
 };
 

@@ -1,5 +1,6 @@
 #include "edi/engine/EdiSegment.h"
 
+#include <algorithm>
 #include <cstring>
 #include <map>
 
@@ -494,6 +495,10 @@ void EdiSegment::ResetCursors() {
 }
 
 // --- Storing ---
+//
+// A head, one byte for each part (level and length; a long length follows in four more), and the
+// tag and the values, each with its NUL. Parts with children have no text. That is about what the
+// text of a read segment looks like, so storing one copies a single piece.
 
 namespace {
 
@@ -501,68 +506,114 @@ struct StoredSegment {
     const SchemaSegment* definition;
     EdiDelimiters delimiters;
     int number;
-    std::uint32_t tagOffset;
     std::uint32_t tagLength;
-    std::uint32_t textLength;
     std::uint32_t partCount;
+    std::uint32_t codeLength;  // of the bytes that describe the parts
 };
+
+constexpr std::uint32_t kLongLength = 63;
+constexpr int kLevelShift = 6;
 
 }  // namespace
 
+void EdiSegment::MeasureStored(std::size_t& codeLength, std::size_t& textLength) const {
+    codeLength = parts_.size();
+    textLength = tagLength_ + 1;
+    for (std::uint32_t i = 0; i < PartCount(); ++i) {
+        if (!HasChildren(i)) {
+            codeLength += parts_[i].length < kLongLength ? 0 : sizeof(std::uint32_t);
+            textLength += parts_[i].length + 1;
+        }
+    }
+}
+
 std::size_t EdiSegment::StoredSize() const {
-    const std::size_t size = sizeof(StoredSegment) + parts_.size() * sizeof(Part) + text_.size();
-    return (size + 7) / 8 * 8;
+    std::size_t codeLength = 0;
+    std::size_t textLength = 0;
+    MeasureStored(codeLength, textLength);
+    return (sizeof(StoredSegment) + codeLength + textLength + 7) / 8 * 8;
 }
 
 void EdiSegment::Store(void* memory) const {
-    const StoredSegment head{definition_,
-                             delimiters_,
-                             number_,
-                             static_cast<std::uint32_t>(tagOffset_),
-                             static_cast<std::uint32_t>(tagLength_),
-                             static_cast<std::uint32_t>(text_.size()),
-                             PartCount()};
-    auto* out = static_cast<std::byte*>(memory);
-    std::memcpy(out, &head, sizeof head);
-    out += sizeof head;
-    if (!parts_.empty()) {
-        std::memcpy(out, parts_.data(), parts_.size() * sizeof(Part));
+    std::size_t codeLength = 0;
+    std::size_t textLength = 0;
+    MeasureStored(codeLength, textLength);
+    const StoredSegment head{definition_, delimiters_,
+                             number_,     static_cast<std::uint32_t>(tagLength_),
+                             PartCount(), static_cast<std::uint32_t>(codeLength)};
+    std::memcpy(memory, &head, sizeof head);
+    char* code = static_cast<char*>(memory) + sizeof head;
+    char* const text = code + codeLength;
+    std::size_t next = tagOffset_ + tagLength_ + 1;
+    bool contiguous = true;
+    for (std::uint32_t i = 0; i < PartCount(); ++i) {
+        const bool isParent = HasChildren(i);
+        const auto length = static_cast<std::uint32_t>(isParent ? 0 : parts_[i].length);
+        const std::uint32_t shortLength = std::min(length, kLongLength);
+        *code++ = static_cast<char>(parts_[i].level << kLevelShift | shortLength);
+        if (shortLength == kLongLength) {
+            std::memcpy(code, &length, sizeof length);
+            code += sizeof length;
+        }
+        if (!isParent) {
+            contiguous = contiguous && parts_[i].offset == next;
+            next += length + 1;
+        }
     }
-    std::memcpy(out + parts_.size() * sizeof(Part), text_.data(), text_.size());
+    if (contiguous) {
+        std::memcpy(text, text_.data() + tagOffset_, textLength);
+    } else {
+        StoreValues(text);
+    }
+}
+
+void EdiSegment::StoreValues(char* out) const {
+    std::memcpy(out, text_.data() + tagOffset_, tagLength_ + 1);
+    out += tagLength_ + 1;
+    for (std::uint32_t i = 0; i < PartCount(); ++i) {
+        if (!HasChildren(i)) {
+            std::memcpy(out, text_.data() + parts_[i].offset, parts_[i].length + 1);
+            out += parts_[i].length + 1;
+        }
+    }
 }
 
 void EdiSegment::Load(const void* memory) {
-    StoredSegment head;
-    const auto* in = static_cast<const std::byte*>(memory);
-    std::memcpy(&head, in, sizeof head);
-    in += sizeof head;
+    const auto& head = *static_cast<const StoredSegment*>(memory);
+    const char* code = static_cast<const char*>(memory) + sizeof head;
+    const char* const text = code + head.codeLength;
+    Clear();
     definition_ = head.definition;
     delimiters_ = head.delimiters;
     number_ = head.number;
-    tagOffset_ = head.tagOffset;
+    tagOffset_ = 0;
     tagLength_ = head.tagLength;
-    parts_.resize(head.partCount);
-    if (head.partCount != 0) {
-        std::memcpy(parts_.data(), in, head.partCount * sizeof(Part));
-    }
-    text_.assign(reinterpret_cast<const char*>(in) + head.partCount * sizeof(Part),
-                 head.textLength);
-    starts_.clear();
+    parts_.reserve(head.partCount);
     for (std::uint32_t i = 0; i < head.partCount; ++i) {
-        if (parts_[i].level == kElement) {
+        const auto byte = static_cast<unsigned char>(*code++);
+        std::uint32_t length = byte & kLongLength;
+        if (length == kLongLength) {
+            std::memcpy(&length, code, sizeof length);
+            code += sizeof length;
+        }
+        const std::uint64_t level = byte >> kLevelShift;
+        if (level == kElement) {
             starts_.push_back(i);
         }
+        parts_.push_back({0, length, level});
     }
-    if (extras_ != nullptr) {
-        extras_->Clear();
+    std::size_t next = tagLength_ + 1;
+    for (std::uint32_t i = 0; i < PartCount(); ++i) {
+        const bool isParent = HasChildren(i);
+        parts_[i].offset = isParent ? next - 1 : next;
+        next += isParent ? 0 : parts_[i].length + 1;
     }
+    text_.assign(text, next);
 }
 
 std::string_view EdiSegment::StoredTag(const void* memory) {
     const auto& head = *static_cast<const StoredSegment*>(memory);
-    const auto* text = static_cast<const char*>(memory) + sizeof head +
-                       std::size_t{head.partCount} * sizeof(Part);
-    return {text + head.tagOffset, head.tagLength};
+    return {static_cast<const char*>(memory) + sizeof head + head.codeLength, head.tagLength};
 }
 
 std::string_view EdiSegment::StoredName(const void* memory) {

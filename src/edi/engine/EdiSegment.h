@@ -256,6 +256,8 @@ private:
     int EnsureChild(std::uint32_t parent, Level level, int index, std::uint32_t& child);
     int FindComponentParent(int element, int component, std::uint32_t& repetition);
     int ReportPosition(int code, int element, std::string_view text) const;
+    void MeasureStored(std::size_t& codeLength, std::size_t& textLength) const;
+    void StoreValues(char* out) const;
     Extras& NeedExtras() const;
     void Changed();
 
