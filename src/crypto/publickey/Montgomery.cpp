@@ -167,45 +167,62 @@ void Montgomery::ExpPair(const Power& first, const Power& second) {
     right.Exp(second.out, second.base, second.exponent, right.Count());
 }
 
+// One of the powers that are computed side by side. Entry i of the table is the base to the i-th.
+struct Montgomery::Lane {
+    explicit Lane(const Power& power)
+        : modulus(power.modulus),
+          exponent(power.exponent),
+          digits(modulus.shape_.digits),
+          table(kMontgomeryTableSize * digits),
+          factor(modulus.Enter(power.base)),
+          result(digits) {
+        result[0] = 1;
+        modulus.MultiplyDigits(result.data(), result.data(), modulus.squareOfR_.data());
+        std::copy(result.begin(), result.end(), table.begin());
+    }
+
+    MontgomeryFactors FillEntry(std::size_t index) {
+        Limb* const entry = table.data() + index * digits;
+        return modulus.Factors(entry, entry - digits, factor.data());
+    }
+    MontgomeryFactors Square() {
+        return modulus.Factors(result.data(), result.data(), result.data());
+    }
+    MontgomeryFactors MultiplyByEntry(Limb index) {
+        modulus.row_.readTable(factor.data(), table.data(), digits, index);
+        return modulus.Factors(result.data(), result.data(), factor.data());
+    }
+
+    const Montgomery& modulus;
+    const Limb* const exponent;
+    const std::size_t digits;
+    Digits table, factor, result;
+};
+
 // Takes the exponents in windows of five bits. Each window costs the same: five squares and one
 // product with an entry of a table that is read as a whole.
 void Montgomery::ExpTogether(const Power* powers, int count, std::size_t exponentCount) {
-    const MontgomeryRow& row = powers[0].modulus.row_;
-    const MontgomeryShape shape = powers[0].modulus.shape_;
-    const std::size_t digits = shape.digits;
-    LimbVector scratch(2 * digits + 2);
-    LimbVector tables[2], results[2], factors[2];
-    MontgomeryFactors square[2], multiply[2], fill[2];
-    for (int i = 0; i < count; i++) {
-        const Montgomery& modulus = powers[i].modulus;
-        Digits one(digits);
-        one[0] = 1;
-        tables[i].resize(kMontgomeryTableSize * digits);
-        modulus.MultiplyDigits(tables[i].data(), one.data(), modulus.squareOfR_.data());
-        factors[i] = modulus.Enter(powers[i].base);
-        results[i].assign(tables[i].data(), tables[i].data() + digits);
-        square[i] = modulus.Factors(results[i].data(), results[i].data(), results[i].data());
-        multiply[i] = modulus.Factors(results[i].data(), results[i].data(), factors[i].data());
-    }
-    for (std::size_t entry = 1; entry < kMontgomeryTableSize; entry++) {
-        for (int i = 0; i < count; i++) {
-            Limb* const at = tables[i].data() + entry * digits;
-            fill[i] = powers[i].modulus.Factors(at, at - digits, factors[i].data());
-        }
-        row.multiply(fill, count, shape, scratch.data());
+    std::vector<Lane> lanes(powers, powers + count);
+    const Montgomery& first = powers[0].modulus;
+    LimbVector scratch(2 * first.shape_.digits + 2);
+    const auto multiply = [&](const auto& factorsOf) {
+        MontgomeryFactors factors[2];
+        std::transform(lanes.begin(), lanes.end(), factors, factorsOf);
+        first.row_.multiply(factors, count, first.shape_, scratch.data());
+    };
+    for (std::size_t i = 1; i < kMontgomeryTableSize; i++) {
+        multiply([=](Lane& lane) { return lane.FillEntry(i); });
     }
     for (std::size_t window = (exponentCount * 64 + kWindowBits - 1) / kWindowBits; window-- > 0;) {
         for (std::size_t i = 0; i < kWindowBits; i++) {
-            row.multiply(square, count, shape, scratch.data());
+            multiply([](Lane& lane) { return lane.Square(); });
         }
-        for (int i = 0; i < count; i++) {
-            row.readTable(
-                factors[i].data(), tables[i].data(), digits,
-                BitsAt(powers[i].exponent, exponentCount, window * kWindowBits, kWindowBits));
-        }
-        row.multiply(multiply, count, shape, scratch.data());
+        multiply([=](Lane& lane) {
+            return lane.MultiplyByEntry(
+                BitsAt(lane.exponent, exponentCount, window * kWindowBits, kWindowBits));
+        });
     }
     for (int i = 0; i < count; i++) {
-        powers[i].modulus.Leave(powers[i].out, results[i]);
+        powers[i].modulus.Leave(powers[i].out, lanes[static_cast<std::size_t>(i)].result);
     }
 }

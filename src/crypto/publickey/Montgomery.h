@@ -38,6 +38,7 @@ public:
 private:
     // A number in digits of the row: in Montgomery form, unless it is on its way in or out.
     using Digits = LimbVector;
+    struct Lane;
 
     Digits ToDigits(const Limb* limbs, std::size_t count, std::size_t firstBit = 0) const;
     void FromDigits(Limb* out, const Limb* digits) const;
