@@ -36,7 +36,7 @@ TEST(SchemaLoadersTest, TheSameOrderInEveryFormat) {
               "ST[1,1] BEG[1,1] REF[0,100] N1Loop1[0,200]{ N1[0,1] N3[0,2] N4[0,1] } "
               "PO1Loop1[1,100000]{ PO1[1,1] PID[0,1000] N1Loop2[0,200]{ N1_2[0,1] N3_2[0,2] } } "
               "CTT[0,1] SE[1,1]");
-    for (const char* other : {"850004010.py"}) {
+    for (const char* other : {"850004010.py", "850.xsd", "850.compiled"}) {
         SCOPED_TRACE(other);
         const LoadedSchema schema(Sample(other));
         ASSERT_EQ(schema.code, 0) << schema.error;

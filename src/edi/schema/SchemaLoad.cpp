@@ -13,6 +13,7 @@ constexpr Failure kTooDeep{kSchemaError, "The schema is nested too deeply."};
 // A file may define hundreds of transaction sets, and each may use the same large segments. What
 // they hold together is therefore bound to the size of the file: real ones stay far below this.
 constexpr std::int64_t kObjectsPerByte = 4;
+constexpr std::int64_t kMaxSteps = 1'000'000;  // and one for each byte of the file
 
 // Long texts count as several objects, for their copies take memory as well.
 std::int64_t WeightOf(std::size_t textLength) {
@@ -34,6 +35,12 @@ SchemaLoad::SchemaLoad(std::string_view path, const SchemaSettings& settings, Ob
     : settings_(settings), path_(path), sources_{SchemaSource(path)} {
     SetOwner(owner);
     objectsLeftInLoad_ = kMaxObjects + kObjectsPerByte * sources_.front().size;
+    stepsLeft_ = kMaxSteps + sources_.front().size;
+}
+
+std::string SchemaLoad::Folder() const {
+    const std::size_t slash = Path().find_last_of("/\\");
+    return slash == std::string::npos ? "." : Path().substr(0, slash);
 }
 
 std::string SchemaLoad::FindFile(std::string_view path) {
@@ -92,6 +99,11 @@ int SchemaLoad::CountExpandedCodes(std::int64_t count, std::size_t textLength) {
     }
     expandedCodesLeft_ -= count * weight;
     return 0;
+}
+
+int SchemaLoad::CountSteps(std::int64_t count) {
+    stepsLeft_ -= count;
+    return stepsLeft_ < 0 ? ReportToOwner(kTooLarge) : 0;
 }
 
 int SchemaNesting::Check() const {

@@ -5,6 +5,7 @@
 // It must count what it builds: a few bytes of a file can ask for billions of objects.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <initializer_list>
 #include <memory>
@@ -40,6 +41,8 @@ public:
     SchemaLoad(std::string_view path, const SchemaSettings& settings, ObjectBase* owner);
 
     const std::string& Path() const { return path_; }
+    // The folder of that file, for the names that loaders derive; "." when the path has none.
+    std::string Folder() const;
     const SchemaSettings& Settings() const { return settings_; }
     // Finds a file whose name the loader derived from another one: exactly, or else without regard
     // to case within its folder. "\" counts as "/". A missing file gives the path as it is, so that
@@ -60,6 +63,8 @@ public:
     [[nodiscard]] int CountObjects(std::int64_t count, std::size_t textLength = 0);
     // Codes that the file does not spell out, as in 01:99.
     [[nodiscard]] int CountExpandedCodes(std::int64_t count, std::size_t textLength = 0);
+    // Steps through parts of the file that it may refer to any number of times.
+    [[nodiscard]] int CountSteps(std::int64_t count);
 
 private:
     friend class SchemaNesting;
@@ -72,7 +77,17 @@ private:
     std::int64_t objectsLeft_ = kMaxObjects;
     std::int64_t objectsLeftInLoad_ = 0;
     std::int64_t expandedCodesLeft_ = kMaxExpandedCodes;
+    std::int64_t stepsLeft_ = 0;
 };
+
+// Makes room for a run of equal elements, which would else take up to three times their memory.
+template <class Entry>
+void MakeRoom(std::vector<Entry>& list, int count) {
+    const std::size_t needed = list.size() + static_cast<std::size_t>(std::max(count, 0));
+    if (needed > list.capacity()) {
+        list.reserve(std::max(needed, list.capacity() / 2 * 3));
+    }
+}
 
 // One level of a recursion over outside data, as long as it lives:
 //     const SchemaNesting level(load);

@@ -12,8 +12,10 @@
 #include "edi/schema/SchemaCache.h"
 #include "edi/schema/SchemaLoad.h"
 
-[[nodiscard]] int LoadSefSchema(SchemaLoad& load);
+[[nodiscard]] int LoadCompiledSchema(SchemaLoad& load);
 [[nodiscard]] int LoadPySchema(SchemaLoad& load);
+[[nodiscard]] int LoadSefSchema(SchemaLoad& load);
+[[nodiscard]] int LoadXsdSchema(SchemaLoad& load);
 
 // Loads the file in the given SchemaFormat and returns its transaction sets, frozen and in the
 // order of the file; there may be several. Instances that load one unchanged file share them. For
