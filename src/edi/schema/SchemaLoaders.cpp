@@ -22,12 +22,12 @@ struct LoaderRow {
 };
 constexpr LoaderRow kLoaders[] = {
     // row n - 1 serves SchemaFormat n
-    {"", LoadCompiledSchema},  // Binary
-    {".xsd", LoadXsdSchema},   // Xsd
-    {"", LoadSefSchema},       // Sef
-    {".py", LoadPySchema},     // Records
-    {".config", nullptr},      // XmlConfig
-    {".json", nullptr},        // Json
+    {"", LoadCompiledSchema},       // Binary
+    {".xsd", LoadXsdSchema},        // Xsd
+    {"", LoadSefSchema},            // Sef
+    {".py", LoadPySchema},          // Records
+    {".config", LoadConfigSchema},  // XmlConfig
+    {".json", nullptr},             // Json
 };
 
 SchemaFormat FormatByName(std::string_view path) {

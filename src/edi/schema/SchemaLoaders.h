@@ -13,6 +13,7 @@
 #include "edi/schema/SchemaLoad.h"
 
 [[nodiscard]] int LoadCompiledSchema(SchemaLoad& load);
+[[nodiscard]] int LoadConfigSchema(SchemaLoad& load);
 [[nodiscard]] int LoadPySchema(SchemaLoad& load);
 [[nodiscard]] int LoadSefSchema(SchemaLoad& load);
 [[nodiscard]] int LoadXsdSchema(SchemaLoad& load);
