@@ -27,7 +27,7 @@ constexpr LoaderRow kLoaders[] = {
     {"", LoadSefSchema},            // Sef
     {".py", LoadPySchema},          // Records
     {".config", LoadConfigSchema},  // XmlConfig
-    {".json", nullptr},             // Json
+    {".json", LoadJsonSchema},      // Json
 };
 
 SchemaFormat FormatByName(std::string_view path) {

@@ -14,6 +14,7 @@
 
 [[nodiscard]] int LoadCompiledSchema(SchemaLoad& load);
 [[nodiscard]] int LoadConfigSchema(SchemaLoad& load);
+[[nodiscard]] int LoadJsonSchema(SchemaLoad& load);
 [[nodiscard]] int LoadPySchema(SchemaLoad& load);
 [[nodiscard]] int LoadSefSchema(SchemaLoad& load);
 [[nodiscard]] int LoadXsdSchema(SchemaLoad& load);

@@ -1,0 +1,333 @@
+// JSON schemas: one file gives the structure of a document, a dictionary that all documents of a
+// release share defines the elements of the segments.
+#include <algorithm>
+#include <unordered_map>
+
+#include "edi/schema/SchemaLoaders.h"
+#include "json/JsonParser.h"
+#include "runtime/CodecStream.h"
+#include "runtime/FileHelpers.h"
+#include "runtime/TextHelpers.h"
+
+namespace {
+
+constexpr Failure kBadBoolean{1099, "Error parsing boolean value."};
+constexpr Failure kIncomplete{kSchemaError, "The JSON text is incomplete."};
+constexpr int kUnbounded = 999999;
+
+using SharedCodes = std::shared_ptr<const SchemaCodeList>;
+
+// An element or component of the dictionary.
+struct ElementDefinition {
+    SchemaElement element;  // as the schema will have it, without components
+    int count = 1;          // how many elements it stands for
+    std::vector<ElementDefinition> components;
+};
+
+const JsonNode* FindMember(const JsonNode* object, std::string_view name) {
+    const JsonNode* member = object == nullptr ? nullptr : object->firstChild;
+    while (member != nullptr && !EqualsNoCase(member->name.View(), name)) {
+        member = member->nextSibling;
+    }
+    return member;
+}
+
+// Calls visit(child) for every member or entry, up to its first failure.
+template <class Visit>
+int ForEachChild(const JsonNode* parent, Visit visit) {
+    for (const JsonNode* child = parent == nullptr ? nullptr : parent->firstChild; child != nullptr;
+         child = child->nextSibling) {
+        RETURN_IF_ERROR(visit(*child));
+    }
+    return 0;
+}
+
+bool ParseRequired(std::string_view text, int& minOccurs) {
+    static constexpr struct {
+        std::string_view text;
+        int minOccurs;
+    } kWords[] = {{"1", 1}, {"yes", 1}, {"true", 1}, {"0", 0}, {"no", 0}, {"false", 0}};
+    std::string word(text);
+    std::erase(word, ' ');
+    for (const auto& row : kWords) {
+        if (EqualsNoCase(word, row.text)) {
+            minOccurs = row.minOccurs;
+            return true;
+        }
+    }
+    return false;
+}
+
+int ParseMaximum(std::string_view text) {
+    std::string number(text);
+    std::erase(number, '"');
+    return EqualsNoCase(number, "unbounded") ? kUnbounded : std::max(StrToInt(number.c_str()), 1);
+}
+
+SharedCodes ReadCodes(const JsonNode& object) {
+    SchemaCodeList codes;
+    (void)ForEachChild(&object, [&](const JsonNode& member) {
+        codes.Add(member.name.View(), member.value.View());
+        return 0;
+    });
+    codes.Freeze();
+    return std::make_shared<SchemaCodeList>(std::move(codes));
+}
+
+class JsonSchemaReader {
+public:
+    explicit JsonSchemaReader(SchemaLoad& load) : load_(load) {}
+    int Read(SchemaTransactionSet& set);
+
+private:
+    // --- Reading ---
+    int ReadFiles(SchemaTransactionSet& set);
+    int ParseFile(const std::string& path, JsonParser& parser);
+    std::string FindDictionary(const std::string& release);
+    int ReadDictionary(const std::string& path);
+    int ReadDefinitions(const JsonNode* array, std::vector<ElementDefinition>& definitions);
+    int ReadMember(const JsonNode& member, ElementDefinition& definition);
+    int FindQualifiers(std::string_view id, SharedCodes& codes) const;
+
+    // --- Building ---
+    int BuildNode(const JsonNode& entry, SchemaNode& parent);
+    int BuildSegment(std::string_view id, SchemaSegment& segment);
+    int BuildElements(const ElementDefinition& definition, std::string_view prefix, int position,
+                      std::vector<SchemaElement>& elements);
+
+    SchemaLoad& load_;
+    JsonParser transaction_;
+    std::unordered_map<std::string, SharedCodes> qualifiers_;
+    std::unordered_map<std::string, std::vector<ElementDefinition>> segments_;
+    UniqueNames names_;
+};
+
+int JsonSchemaReader::Read(SchemaTransactionSet& set) {
+    (void)load_.ReportToOwner(0, "");
+    if (const int code = ReadFiles(set); code != 0) {
+        const std::string detail(load_.Owner() == nullptr ? "" : load_.Owner()->LastErrorText());
+        return detail.empty() ? load_.Fail({CodecErrorText(code)})
+                              : load_.Fail({CodecErrorText(code), " (", detail, ")"});
+    }
+    set.specName = "JSON";
+    set.name = "JSON_" + set.version + "_" + set.docType;
+    return ForEachChild(FindMember(transaction_.Root(), "TransactionSet"),
+                        [&](const JsonNode& entry) { return BuildNode(entry, set); });
+}
+
+// --- Reading ---
+
+int JsonSchemaReader::ReadFiles(SchemaTransactionSet& set) {
+    RETURN_IF_ERROR(ParseFile(load_.Path(), transaction_));
+    const JsonNode* const release = FindMember(transaction_.Root(), "Release");
+    const JsonNode* const docType = FindMember(transaction_.Root(), "DocumentType");
+    if (release == nullptr || docType == nullptr) {
+        return kSchemaError;
+    }
+    set.version = release->value.View();
+    set.docType = docType->value.View();
+    return ReadDictionary(FindDictionary(set.version));
+}
+
+int JsonSchemaReader::ParseFile(const std::string& path, JsonParser& parser) {
+    parser.settings.buildDom = true;
+    parser.settings.cacheContent = false;
+    parser.settings.stringProcessingOptions =
+        JsonParserSettings::kStripQuotes | JsonParserSettings::kDecodeEscapes;
+    CodecFileStream file;
+    if (const int code = file.Open(path, CodecAccess::Read); code != 0) {
+        return load_.ReportToOwner(code, path);
+    }
+    for (std::string_view block = file.Peek(); !block.empty(); block = file.Peek()) {
+        if (const int code = parser.ParseText(block); code != 0) {
+            return load_.ReportToOwner(code, parser.LastErrorText());
+        }
+        file.Consume(block.size());
+    }
+    if (file.Error() != 0) {
+        return load_.ReportToOwner(file.Error(), path);
+    }
+    return parser.IsComplete() ? 0 : load_.ReportToOwner(kIncomplete);
+}
+
+std::string JsonSchemaReader::FindDictionary(const std::string& release) {
+    if (!load_.Settings().dictionaryFile.IsEmpty()) {
+        return load_.FindFile(load_.Settings().dictionaryFile.View());
+    }
+    const std::string folder = load_.Folder() + "/";
+    const std::string path = load_.FindFile(folder + "Tarnex_" + release + ".json");
+    return PathExists(path) ? path : load_.FindFile(folder + release + ".json");
+}
+
+int JsonSchemaReader::ReadDictionary(const std::string& path) {
+    JsonParser parser;
+    RETURN_IF_ERROR(ParseFile(path, parser));
+    const JsonNode* const qualifiers = FindMember(parser.Root(), "Qualifiers");
+    const JsonNode* const segments = FindMember(parser.Root(), "Segments");
+    if ((qualifiers != nullptr && qualifiers->firstChild == nullptr) || segments == nullptr ||
+        segments->firstChild == nullptr) {
+        return kSchemaError;
+    }
+    RETURN_IF_ERROR(ForEachChild(qualifiers, [&](const JsonNode& list) {
+        qualifiers_.try_emplace(std::string(list.name.View()), ReadCodes(list));
+        return 0;
+    }));
+    return ForEachChild(segments, [&](const JsonNode& segment) {
+        std::vector<ElementDefinition> definitions;
+        RETURN_IF_ERROR(ReadDefinitions(FindMember(&segment, "Elements"), definitions));
+        segments_[std::string(segment.name.View())] = std::move(definitions);
+        return 0;
+    });
+}
+
+int JsonSchemaReader::ReadDefinitions(const JsonNode* array,
+                                      std::vector<ElementDefinition>& definitions) {
+    const SchemaNesting level(load_);
+    RETURN_IF_ERROR(level.Check());
+    definitions.reserve(array == nullptr ? 0 : static_cast<std::size_t>(array->childCount));
+    return ForEachChild(array, [&](const JsonNode& object) {
+        ElementDefinition& definition = definitions.emplace_back();
+        SchemaElement& element = definition.element;
+        element.minOccurs = 0;
+        RETURN_IF_ERROR(ForEachChild(
+            &object, [&](const JsonNode& member) { return ReadMember(member, definition); }));
+        // XML elements may not have this character in their names.
+        std::replace(element.id.begin(), element.id.end(), '#', '_');
+        std::replace(element.alias.begin(), element.alias.end(), '#', '_');
+        if (!definition.components.empty()) {
+            element.kind = SchemaElementKind::Composite;
+        }
+        return 0;
+    });
+}
+
+int JsonSchemaReader::ReadMember(const JsonNode& member, ElementDefinition& definition) {
+    static constexpr struct {
+        std::string_view name;
+        std::string SchemaElement::*field;
+    } kTexts[] = {{"id", &SchemaElement::alias},
+                  {"name", &SchemaElement::id},
+                  {"desc", &SchemaElement::description}};
+    static constexpr struct {
+        std::string_view name;
+        int SchemaElement::*field;
+    } kNumbers[] = {{"repeat", &SchemaElement::maxOccurs},
+                    {"length", &SchemaElement::minLength},
+                    {"length", &SchemaElement::maxLength},
+                    {"minlength", &SchemaElement::minLength},
+                    {"maxlength", &SchemaElement::maxLength}};
+    SchemaElement& element = definition.element;
+    const auto is = [&](std::string_view name) { return EqualsNoCase(member.name.View(), name); };
+    for (const auto& row : kTexts) {
+        if (is(row.name)) {
+            element.*row.field = member.value.View();
+        }
+    }
+    for (const auto& row : kNumbers) {
+        if (is(row.name)) {
+            element.*row.field = StrToInt(member.value.Data());
+        }
+    }
+    if (is("count")) {
+        definition.count = StrToInt(member.value.Data());
+    } else if (is("datatype")) {
+        element.dataType = ParseDataTypeName(member.value.View());
+    } else if (is("required") && !ParseRequired(member.value.View(), element.minOccurs)) {
+        return load_.ReportToOwner(kBadBoolean);
+    } else if (is("components")) {
+        return ReadDefinitions(&member, definition.components);
+    } else if (is("qualifiers") && element.codes == nullptr) {
+        element.codes = ReadCodes(member);  // only the first list counts
+    } else if (is("qualifierref")) {
+        return FindQualifiers(Trimmed(member.value.View()), element.codes);
+    }
+    return 0;
+}
+
+int JsonSchemaReader::FindQualifiers(std::string_view id, SharedCodes& codes) const {
+    const auto found = qualifiers_.find(std::string(id));
+    if (found == qualifiers_.end()) {
+        return kSchemaError;
+    }
+    codes = codes == nullptr ? found->second : codes;
+    return 0;
+}
+
+// --- Building ---
+
+int JsonSchemaReader::BuildNode(const JsonNode& entry, SchemaNode& parent) {
+    const SchemaNesting level(load_);
+    RETURN_IF_ERROR(level.Check());
+    std::string_view id;
+    int minimum = 1;
+    int maximum = 1;
+    const JsonNode* loop = nullptr;
+    const JsonNode* choice = nullptr;
+    (void)ForEachChild(&entry, [&](const JsonNode& member) {
+        const auto is = [&](const char* name) { return EqualsNoCase(member.name.View(), name); };
+        id = is("id") ? member.value.View() : id;
+        minimum = is("min") ? StrToInt(member.value.Data()) : minimum;
+        maximum = is("max") ? ParseMaximum(member.value.View()) : maximum;
+        loop = is("loop") && member.childCount > 0 ? &member : loop;
+        choice = is("choice") && member.childCount > 0 ? &member : choice;
+        return 0;
+    });
+    RETURN_IF_ERROR(load_.CountObjects(1, id.size()));
+    const auto add = [&](auto node) -> auto& {
+        auto& added = parent.AddChild(std::move(node));
+        added.minOccurs = minimum;
+        added.maxOccurs = maximum;
+        return added;
+    };
+    if (loop == nullptr && choice == nullptr) {
+        return BuildSegment(id, add(std::make_unique<SchemaSegment>()));
+    }
+    SchemaNode& node = choice == nullptr
+                           ? static_cast<SchemaNode&>(add(std::make_unique<SchemaLoop>()))
+                           : add(std::make_unique<SchemaChoice>());
+    node.name = id.empty() ? node.name : id;
+    return ForEachChild(choice == nullptr ? loop : choice,
+                        [&](const JsonNode& child) { return BuildNode(child, node); });
+}
+
+int JsonSchemaReader::BuildSegment(std::string_view id, SchemaSegment& segment) {
+    segment.tag = id;
+    segment.name = names_.Make(id, false);
+    const auto definitions = segments_.find(segment.tag);
+    if (definitions == segments_.end()) {
+        return load_.Fail({"Could not find segment ", id});
+    }
+    for (const ElementDefinition& definition : definitions->second) {
+        RETURN_IF_ERROR(BuildElements(definition, id, -1, segment.elements));
+    }
+    return 0;
+}
+
+// Appends the elements that the definition stands for. Components share the position of their
+// definition; without one, the elements take those that follow.
+int JsonSchemaReader::BuildElements(const ElementDefinition& definition, std::string_view prefix,
+                                    int position, std::vector<SchemaElement>& elements) {
+    const SchemaElement& model = definition.element;
+    RETURN_IF_ERROR(load_.CountObjects(
+        std::max(definition.count, 1),  // even one that stands for no element takes its time
+        model.id.size() + model.alias.size() + model.description.size()));
+    MakeRoom(elements, definition.count);
+    for (int i = 0; i < definition.count; ++i) {
+        SchemaElement& element = elements.emplace_back(model);
+        if (element.id.empty()) {
+            const int number = position < 0 ? static_cast<int>(elements.size()) : position;
+            element.id = MakePositionName(prefix, number);
+        }
+        int index = 0;
+        for (const ElementDefinition& component : definition.components) {
+            RETURN_IF_ERROR(BuildElements(component, element.id, ++index, element.components));
+        }
+    }
+    return 0;
+}
+
+}  // namespace
+
+int LoadJsonSchema(SchemaLoad& load) {
+    return JsonSchemaReader(load).Read(load.AddTransactionSet());
+}
