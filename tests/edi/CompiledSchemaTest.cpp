@@ -4,6 +4,7 @@
 
 #include "edi/LoadedSchema.h"
 #include "edi/XsdText.h"
+#include "edi/engine/EdiEngine.h"
 #include "xml/XmlReader.h"
 
 namespace {
@@ -66,11 +67,12 @@ TEST_F(CompiledSchemaTest, ReadsWhatOthersMayWrite) {
 }
 
 TEST_F(CompiledSchemaTest, CompilingReportsWhatFailed) {
-    ObjectBase owner;
+    EdiEngine engine;
     const std::string xsd = folder_.Put("a.xsd", Xsd(""));
-    EXPECT_EQ(CompileXsdSchema(xsd, folder_.At("none/a"), {}, &owner), 4);
-    EXPECT_STREQ(owner.LastErrorText(), "Can't open DOM file.");
-    EXPECT_EQ(CompileXsdSchema(folder_.Put("b.xsd", "<a/>"), folder_.At("b"), {}, &owner), 207);
+    EXPECT_EQ(engine.CompileSchema(xsd.c_str(), folder_.At("none/a").c_str()), 4);
+    EXPECT_STREQ(engine.LastErrorText(), "Can't open DOM file.");
+    const std::string other = folder_.Put("b.xsd", "<a/>");
+    EXPECT_EQ(engine.CompileSchema(other.c_str(), folder_.At("b").c_str()), 207);
     EXPECT_EQ(folder_.Content("b"), "");
 }
 

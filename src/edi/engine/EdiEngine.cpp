@@ -3,6 +3,7 @@
 #include "edi/engine/EdiEvents.h"
 #include "edi/engine/EdifactStandard.h"
 #include "edi/engine/X12Standard.h"
+#include "edi/schema/CompiledSchema.h"
 #include "edi/schema/SchemaPrinting.h"
 #include "runtime/SettingTable.h"
 
@@ -91,12 +92,8 @@ int EdiEngine::LoadSchema(const char* path) {
     return schemas_.LoadSchemaFile(path, schemaFormat_, schemaSettings_);
 }
 
-int EdiEngine::CompileSchema(const char* xsdFile, const char*) {
-    SchemaSet source;
-    source.SetOwner(this);
-    RETURN_IF_ERROR(
-        source.LoadSchemaFile(xsdFile, static_cast<int>(SchemaFormat::Xsd), schemaSettings_));
-    return ReportFailure(702, "This functionality is not yet implemented.");
+int EdiEngine::CompileSchema(const char* xsdFile, const char* outputFile) {
+    return CompileXsdSchema(ViewOf(xsdFile), ViewOf(outputFile), schemaSettings_, this);
 }
 
 int EdiEngine::GetSchemaListing(const char*& text) {
