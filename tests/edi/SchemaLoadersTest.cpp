@@ -1,5 +1,6 @@
 #include "edi/schema/SchemaLoaders.h"
 
+#include <cstring>
 #include <fstream>
 #include <set>
 #include <sstream>
@@ -36,12 +37,34 @@ TEST(SchemaLoadersTest, TheSameOrderInEveryFormat) {
               "ST[1,1] BEG[1,1] REF[0,100] N1Loop1[0,200]{ N1[0,1] N3[0,2] N4[0,1] } "
               "PO1Loop1[1,100000]{ PO1[1,1] PID[0,1000] N1Loop2[0,200]{ N1_2[0,1] N3_2[0,2] } } "
               "CTT[0,1] SE[1,1]");
-    for (const char* other : {"850004010.py", "850.xsd", "850.compiled"}) {
-        SCOPED_TRACE(other);
-        const LoadedSchema schema(Sample(other));
+    // An XML configuration has no name, and knows neither ID nor R.
+    std::string fewerTypes = DescribeAll(*sef.sets[0]);
+    for (const auto& [type, other] : {std::pair{":ID[", ":AN["}, std::pair{":R[", ":N["}}) {
+        for (std::size_t at; (at = fewerTypes.find(type)) != std::string::npos;) {
+            fewerTypes.replace(at, std::strlen(type), other);
+        }
+    }
+    const struct {
+        const char *file, *name;
+        std::string nodes;
+    } kOthers[] = {
+        {"850004010.py", "X12_00401_850", DescribeAll(*sef.sets[0])},
+        {"850.xsd", "X12_00401_850", DescribeAll(*sef.sets[0])},
+        {"850.compiled", "X12_00401_850", DescribeAll(*sef.sets[0])},
+        {"850.config", "", fewerTypes},
+        {"850.json", "JSON_00401_850", DescribeAll(*sef.sets[0])},
+    };
+    for (const auto& other : kOthers) {
+        SCOPED_TRACE(other.file);
+        const LoadedSchema schema(Sample(other.file));
         ASSERT_EQ(schema.code, 0) << schema.error;
-        EXPECT_EQ(schema.sets[0]->name, sef.sets[0]->name);
-        EXPECT_EQ(DescribeAll(*schema.sets[0]), DescribeAll(*sef.sets[0]));
+        EXPECT_EQ(schema.sets[0]->name, other.name);
+        EXPECT_EQ(schema.sets[0]->version + "-" + schema.sets[0]->docType, "00401-850");
+        EXPECT_EQ(DescribeAll(*schema.sets[0]), other.nodes);
+        // In a records grammar, a loop always starts with its first segment.
+        if (!std::string_view(other.file).ends_with(".py")) {
+            EXPECT_EQ(DescribeNodes(*schema.sets[0]), DescribeNodes(*sef.sets[0]));
+        }
     }
 }
 
@@ -64,12 +87,15 @@ std::set<std::string> FindingsOf(const std::string& schemaFile) {
 
 TEST(SchemaLoadersTest, TheSameFindingsInEveryFormat) {
     const std::set<std::string> structure{"11@BEG", "13@REF", "30@SE"};
-    const std::set<std::string> codes{"12@BEG"};
-    const std::set<std::string> rules{"41@REF", "40@N1", "40@PO1"};
-    std::set<std::string> all = structure;
-    all.insert(codes.begin(), codes.end());
-    all.insert(rules.begin(), rules.end());
+    std::set<std::string> withCodes = structure;
+    withCodes.insert("12@BEG");
+    std::set<std::string> all = withCodes;
+    all.insert({"41@REF", "40@N1", "40@PO1"});
     EXPECT_EQ(FindingsOf(Sample("850.sef")), all);
+    EXPECT_EQ(FindingsOf(Sample("850.xsd")), all);
+    EXPECT_EQ(FindingsOf(Sample("850.compiled")), all);
+    EXPECT_EQ(FindingsOf(Sample("850.config")), withCodes);
+    EXPECT_EQ(FindingsOf(Sample("850.json")), withCodes);
     EXPECT_EQ(FindingsOf(Sample("850004010.py")), structure);
 }
 
