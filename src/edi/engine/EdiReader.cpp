@@ -6,57 +6,22 @@
 namespace {
 
 constexpr std::int64_t kFileBuffer = 256 * 1024;
-constexpr Failure kBusy{1100, "Component is busy."};
 constexpr Failure kNoInterchange{
     1100, "Cannot change delimiter before the 'StartInterchange' event is fired."};
-constexpr Failure kIncompleteSegment{1014, "Invalid input: Document contains incomplete segments."};
-constexpr Failure kOpenTransaction{1015,
-                                   "Invalid input: Document contains an open transaction set."};
-constexpr Failure kOpenGroup{1015, "Invalid input: Document contains an open functional group."};
-constexpr Failure kOpenInterchange{1015, "Invalid input: Document contains an open interchange."};
-
-// Cleared on every way out, an exception included.
-class BusyScope {
-public:
-    explicit BusyScope(bool& busy) : busy_(busy) { busy_ = true; }
-    ~BusyScope() { busy_ = false; }
-
-private:
-    bool& busy_;
-};
 
 }  // namespace
 
-EdiReader::EdiReader() : inputData_(std::make_shared<ByteString>()), parser_(*this, *this, *this) {
+EdiReader::EdiReader() {
     selectedSegment_.SetOwner(this);
-    parser_.SetStandard(&Standard());
 }
 
 EdiReader::~EdiReader() = default;
 
-int EdiReader::CheckBusy() {
-    return busy_ ? ReportFailure(kBusy) : 0;
-}
-
-int EdiReader::SelectStandard(int id) {
-    RETURN_IF_ERROR(CheckBusy());
-    RETURN_IF_ERROR(EdiEngine::SelectStandard(id));
-    parser_.SetStandard(&Standard());
-    return 0;
-}
-
 // --- Input ---
-
-int EdiReader::SetInputData(const char* text) {
-    const auto data = std::make_shared<ByteString>();
-    RETURN_IF_ERROR(data->AssignStr(text));
-    inputData_ = data;
-    return 0;
-}
 
 int EdiReader::Parse() {
     RETURN_IF_ERROR(CheckBusy());
-    const BusyScope scope(busy_);
+    const BusyScope scope(*this);
     return inputFile_.IsEmpty() ? ParseData() : ParseFile();
 }
 
@@ -68,7 +33,7 @@ int EdiReader::ParseData() {
 }
 
 int EdiReader::ParseFile() {
-    ResetParseState();
+    ResetDocument();
     parsingFile_ = true;
     RETURN_IF_ERROR(FeedFile());
     RETURN_IF_ERROR(parser_.Finish());
@@ -81,19 +46,8 @@ int EdiReader::FeedFile() {
         return ReportFailure(1000, CodecErrorText(code));
     }
     RETURN_IF_ERROR(parser_.BeginParse());
-    // A handler may have destroyed the instance: nobody waits for the rest then.
-    while (KeepsWaiting()) {
-        const std::string_view block = file.Peek();
-        if (file.Error() != 0) {
-            return ReportFailure(1000, CodecErrorText(file.Error()));
-        }
-        if (block.empty()) {
-            break;
-        }
-        RETURN_IF_ERROR(parser_.Feed(block));
-        file.Consume(block.size());
-    }
-    return 0;
+    RETURN_IF_ERROR(FeedStream(file));
+    return file.Error() == 0 ? 0 : ReportFailure(1000, CodecErrorText(file.Error()));
 }
 
 int EdiReader::Reset() {
@@ -102,41 +56,89 @@ int EdiReader::Reset() {
     useSchemaId_ = false;
     preserveWhitespace_ = false;
     parser_.allowShortIsa = false;
-    inputData_ = std::make_shared<ByteString>();
-    inputFile_.Clear();
-    ResetParseState();
+    ResetInput();
+    ResetDocument();
     return encoding_.AssignStr("ASCII");
 }
 
-void EdiReader::ResetParseState() {
-    interchangeOpen_ = false;
-    groupOpen_ = false;
-    transactionOpen_ = false;
+void EdiReader::ResetDocument() {
+    ResetParseState();
     resolveXPathOnSet_ = false;
     lastSegment_ = nullptr;
     tree_.Clear();
     path_.Clear();
-    parser_.ResetState();
-}
-
-int EdiReader::CheckEndOfInput() {
-    RETURN_IF_ERROR(CheckBusy());
-    if (!Trimmed(parser_.GetPendingText()).empty()) {
-        return ReportFailure(kIncompleteSegment);
-    }
-    // A structure that ends without a trailer is never seen to be complete.
-    if (transactionOpen_ && Standard().HasTransactionTrailer()) {
-        return ReportFailure(kOpenTransaction);
-    }
-    if (groupOpen_) {
-        return ReportFailure(kOpenGroup);
-    }
-    return interchangeOpen_ && Standard().HasInterchangeTrailer() ? ReportFailure(kOpenInterchange)
-                                                                  : 0;
 }
 
 void EdiReader::SetBuildDom(int mode) {
     buildDom_ = mode < 0 || mode > 3 ? BuildDom::Nothing : static_cast<BuildDom>(mode);
+}
+
+// --- The document tree ---
+
+void EdiReader::OpenLevel(DomNodeKind kind, EdiSegment& header) {
+    lastSegment_ = &header;
+    if (BuildsTree()) {
+        tree_.StartContainer(kind, header, buildDom_);
+    }
+}
+
+void EdiReader::CloseLevel(DomNodeKind kind, EdiSegment& trailer) {
+    lastSegment_ = &trailer;
+    if (BuildsTree()) {
+        tree_.EndContainer(kind);
+    }
+}
+
+int EdiReader::StartInterchange(EdiSegment& header) {
+    OpenLevel(DomNodeKind::Interchange, header);
+    return EdiInputEngine::StartInterchange(header);
+}
+
+int EdiReader::StartFunctionalGroup(EdiSegment& header) {
+    OpenLevel(DomNodeKind::Group, header);
+    return EdiInputEngine::StartFunctionalGroup(header);
+}
+
+int EdiReader::StartTransaction(EdiSegment& header) {
+    OpenLevel(DomNodeKind::Transaction, header);
+    return EdiInputEngine::StartTransaction(header);
+}
+
+int EdiReader::StartLoop(std::string_view name) {
+    if (BuildsTree()) {
+        tree_.StartLoop(name);
+    }
+    return EdiInputEngine::StartLoop(name);
+}
+
+int EdiReader::Segment(EdiSegment& segment) {
+    lastSegment_ = &segment;
+    if (BuildsTree()) {
+        tree_.AddSegment(segment);
+    }
+    return EdiInputEngine::Segment(segment);
+}
+
+int EdiReader::EndLoop() {
+    if (BuildsTree()) {
+        tree_.EndLoop();
+    }
+    return EdiInputEngine::EndLoop();
+}
+
+int EdiReader::EndTransaction(EdiSegment& trailer) {
+    CloseLevel(DomNodeKind::Transaction, trailer);
+    return EdiInputEngine::EndTransaction(trailer);
+}
+
+int EdiReader::EndFunctionalGroup(EdiSegment& trailer) {
+    CloseLevel(DomNodeKind::Group, trailer);
+    return EdiInputEngine::EndFunctionalGroup(trailer);
+}
+
+int EdiReader::EndInterchange(EdiSegment& trailer) {
+    CloseLevel(DomNodeKind::Interchange, trailer);
+    return EdiInputEngine::EndInterchange(trailer);
 }
 
 // --- Settings ---
@@ -170,7 +172,7 @@ int EdiReader::Config(const ConfigSetting& request, ByteString& reply) {
     if (const SettingRow* row = FindSetting(kSettings, request)) {
         return row->apply(*this, request, reply);
     }
-    return EdiEngine::Config(request, reply);
+    return EdiInputEngine::Config(request, reply);
 }
 
 template <bool EdiParser::*kFlag>
@@ -197,7 +199,7 @@ int EdiReader::ConfigDelimiter(const ConfigSetting& request, ByteString& reply) 
 
 int EdiReader::ConfigHasXPath(const ConfigSetting& request, ByteString& reply) {
     if (request.isQuery) {
-        return EdiEngine::Config(request, reply);
+        return EdiInputEngine::Config(request, reply);
     }
     bool found = false;
     RETURN_IF_ERROR(HasXPath(request.value.Data(), found));
@@ -206,7 +208,7 @@ int EdiReader::ConfigHasXPath(const ConfigSetting& request, ByteString& reply) {
 
 int EdiReader::ConfigPrintTree(const ConfigSetting& request, ByteString& reply) {
     if (!request.isQuery) {
-        return EdiEngine::Config(request, reply);
+        return EdiInputEngine::Config(request, reply);
     }
     const char* text = nullptr;
     RETURN_IF_ERROR(DumpAll(text));
