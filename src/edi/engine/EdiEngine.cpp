@@ -173,17 +173,19 @@ int EdiEngine::ConfigSchemaText(const ConfigSetting& request, ByteString& reply)
 }
 
 int EdiEngine::ConfigRepetitionFlag(const ConfigSetting& request, ByteString& reply) {
-    if (!request.isQuery) {
-        SetRepetitionFlag(request.GetBool());
+    if (request.isQuery) {
+        return ConfigFlag(isa11IsRepetitionSeparator_, request, reply);
     }
-    return ConfigFlag(isa11IsRepetitionSeparator_, request, reply);
+    SetRepetitionFlag(request.GetBool());
+    return 0;
 }
 
 int EdiEngine::ConfigCheckQualifiers(const ConfigSetting& request, ByteString& reply) {
-    if (!request.isQuery) {
-        SetCheckQualifiers(request.GetBool());
+    if (request.isQuery) {
+        return ConfigValue(checkIsaQualifiers_, request, reply);
     }
-    return ConfigValue(checkIsaQualifiers_, request, reply);
+    SetCheckQualifiers(request.GetBool());
+    return 0;
 }
 
 // 2 is a mode of its own, which a query does not tell.
