@@ -12,38 +12,37 @@
 
 namespace {
 
-constexpr std::size_t kAdxStep = 4;  // limbs in one turn of the loop
+constexpr std::size_t kAdxStep = 8;  // limbs in one turn of the loop
 
 MontgomeryShape AdxShape(std::size_t limbs) {
-    return {(limbs + 7) / 8 * 8, (limbs + kAdxStep - 1) / kAdxStep * kAdxStep};
+    const std::size_t padded = (limbs + kAdxStep - 1) / kAdxStep * kAdxStep;
+    return {padded, padded};
 }
+
+// One limb: its product's low half joins the high half of the last one and the sum. The two high
+// halves take turns in r8 and r10.
+// clang-format off
+#define ADX_LIMB(offset, lastHigh, high)             \
+    "mulx " offset "(%[source]), %%r9, %%" high "; " \
+    "adcx %%" lastHigh ", %%r9; "                    \
+    "adox " offset "(%[out]), %%r9; "                \
+    "movq %%r9, " offset "(%[out]); "
+// clang-format on
+#define ADX_TWO_LIMBS(offset, nextOffset) \
+    ADX_LIMB(offset, "r8", "r10") ADX_LIMB(nextOffset, "r10", "r8")
 
 // out += factor * source, as AddProduct, for a multiple of kAdxStep limbs. The loop counts with lea
 // and jrcxz, which leave both carry flags alone.
-Limb AddProductAdx(Limb* out, const Limb* source, std::size_t count, Limb factor) {
+inline Limb AddProductAdx(Limb* out, const Limb* source, std::size_t count, Limb factor) {
     std::size_t turns = count / kAdxStep;
     Limb carry;
     __asm__ volatile(
         "xorl %%r8d, %%r8d\n\t"  // clears both flags
         "1:\n\t"
-        "mulx (%[source]), %%r9, %%r10\n\t"
-        "adcx %%r8, %%r9\n\t"
-        "adox (%[out]), %%r9\n\t"
-        "movq %%r9, (%[out])\n\t"
-        "mulx 8(%[source]), %%r9, %%r8\n\t"
-        "adcx %%r10, %%r9\n\t"
-        "adox 8(%[out]), %%r9\n\t"
-        "movq %%r9, 8(%[out])\n\t"
-        "mulx 16(%[source]), %%r9, %%r10\n\t"
-        "adcx %%r8, %%r9\n\t"
-        "adox 16(%[out]), %%r9\n\t"
-        "movq %%r9, 16(%[out])\n\t"
-        "mulx 24(%[source]), %%r9, %%r8\n\t"
-        "adcx %%r10, %%r9\n\t"
-        "adox 24(%[out]), %%r9\n\t"
-        "movq %%r9, 24(%[out])\n\t"
-        "leaq 32(%[source]), %[source]\n\t"
-        "leaq 32(%[out]), %[out]\n\t"
+        ADX_TWO_LIMBS("0", "8") ADX_TWO_LIMBS("16", "24")
+        ADX_TWO_LIMBS("32", "40") ADX_TWO_LIMBS("48", "56")
+        "leaq 64(%[source]), %[source]\n\t"
+        "leaq 64(%[out]), %[out]\n\t"
         "leaq -1(%[turns]), %[turns]\n\t"
         "jrcxz 2f\n\t"
         "jmp 1b\n\t"
