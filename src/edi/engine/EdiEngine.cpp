@@ -2,7 +2,6 @@
 
 #include "edi/engine/EdiEvents.h"
 #include "edi/engine/EdifactStandard.h"
-#include "edi/engine/X12Standard.h"
 #include "edi/schema/CompiledSchema.h"
 #include "edi/schema/SchemaPrinting.h"
 #include "runtime/SettingTable.h"
@@ -55,9 +54,7 @@ void EdiEngine::SetCheckQualifiers(bool check) {
 
 void EdiEngine::SetRepetitionFlag(bool isa11IsRepetitionSeparator) {
     isa11IsRepetitionSeparator_ = isa11IsRepetitionSeparator;
-    if (standardId_ == static_cast<int>(StandardId::X12)) {
-        static_cast<X12Standard&>(*standard_).SetRepetitionFlag(isa11IsRepetitionSeparator);
-    }
+    standard_->SetRepetitionFlag(isa11IsRepetitionSeparator);
 }
 
 int EdiEngine::GetSyntaxVersion() const {

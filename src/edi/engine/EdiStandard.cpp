@@ -6,6 +6,8 @@
 #include "edi/engine/VdaStandard.h"
 #include "edi/engine/X12Standard.h"
 #include "edi/schema/SchemaModel.h"
+#include "edi/translate/JsonInputStandard.h"
+#include "edi/translate/XmlInputStandard.h"
 
 namespace {
 
@@ -150,6 +152,10 @@ std::unique_ptr<EdiStandard> MakeEdiStandard(StandardId id) {
             return std::make_unique<VdaStandard>();
         case StandardId::Hl7:
             return std::make_unique<Hl7Standard>();
+        case StandardId::XmlInput:
+            return std::make_unique<XmlInputStandard>();
+        case StandardId::JsonInput:
+            return std::make_unique<JsonInputStandard>();
         default:
             return nullptr;
     }

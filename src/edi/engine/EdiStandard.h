@@ -81,6 +81,8 @@ public:
     // Whether the envelope definitions carry the built-in code lists.
     bool ChecksQualifiers() const { return checkQualifiers_; }
     virtual void SetCheckQualifiers(bool check) { checkQualifiers_ = check; }
+    // X12: whether ISA11 of newer versions names the repetition separator. Restart clears it.
+    virtual void SetRepetitionFlag(bool /*isa11IsSeparator*/) {}
     const ByteString& NamespaceUri() const { return namespaceUri_; }
     void SetNamespaceUri(std::string_view uri) { (void)namespaceUri_.Assign(uri); }
 
@@ -169,5 +171,5 @@ private:
     bool checkQualifiers_ = false;
 };
 
-// A new handler of one of the five EDI standards; null for the XML and JSON forms.
+// A new handler; null for an unknown number.
 std::unique_ptr<EdiStandard> MakeEdiStandard(StandardId id);

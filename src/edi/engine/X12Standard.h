@@ -8,8 +8,7 @@ public:
     X12Standard() : EdiStandard(TableOf(StandardId::X12)) {}
 
     void Restart() override;
-    // Whether ISA11 of newer versions names the repetition separator. Restart clears it.
-    void SetRepetitionFlag(bool isa11IsSeparator) { isa11IsSeparator_ = isa11IsSeparator; }
+    void SetRepetitionFlag(bool isa11IsSeparator) override { isa11IsSeparator_ = isa11IsSeparator; }
     // Elements of the interchange header need no longer have their defined lengths.
     void AcceptUnusualHeader() { unusualHeader_ = true; }
 

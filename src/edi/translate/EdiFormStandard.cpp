@@ -1,0 +1,126 @@
+#include "edi/translate/EdiFormStandard.h"
+
+EdiFormStandard::EdiFormStandard(const StandardTable& table) : EdiStandard(table) {}
+
+EdiFormStandard::~EdiFormStandard() = default;
+
+void EdiFormStandard::Restart() {
+    EdiStandard::Restart();
+    SetTags(Table().tags);
+    settings = {};
+    inner_ = nullptr;
+    isa11IsSeparator_ = true;
+    delimitersFromDocument_ = false;
+}
+
+void EdiFormStandard::SelectInnerStandard(StandardId id) {
+    inner_ = nullptr;
+    if (id == StandardId::XmlInput || id == StandardId::JsonInput) {
+        return;
+    }
+    std::unique_ptr<EdiStandard>& standard = standards_[static_cast<std::size_t>(id)];
+    if (standard == nullptr) {
+        standard = MakeEdiStandard(id);
+        standard->SetOwner(Owner());
+    }
+    inner_ = standard.get();
+    inner_->Restart();
+    inner_->SetCheckQualifiers(ChecksQualifiers());
+    inner_->SetRepetitionFlag(isa11IsSeparator_);
+}
+
+// --- What the inner standard answers ---
+
+const ByteString& EdiFormStandard::GetVersion() const {
+    return inner_ != nullptr ? inner_->GetVersion() : version_;
+}
+
+void EdiFormStandard::SetVersion(std::string_view version) {
+    // The text may be that of the inner standard.
+    EdiStandard::SetVersion(version);
+    if (inner_ != nullptr) {
+        inner_->SetVersion(version_.View());
+    }
+}
+
+void EdiFormStandard::SetCheckQualifiers(bool check) {
+    EdiStandard::SetCheckQualifiers(check);
+    if (inner_ != nullptr) {
+        inner_->SetCheckQualifiers(check);
+    }
+}
+
+void EdiFormStandard::SetRepetitionFlag(bool isa11IsSeparator) {
+    isa11IsSeparator_ = isa11IsSeparator;
+    if (inner_ != nullptr) {
+        inner_->SetRepetitionFlag(isa11IsSeparator);
+    }
+}
+
+bool EdiFormStandard::AllowsRepetition() const {
+    return inner_ == nullptr || inner_->AllowsRepetition();
+}
+
+int EdiFormStandard::ParseHeader(std::string_view, EdiSegment&, bool& found) {
+    found = false;
+    return 0;
+}
+
+int EdiFormStandard::CheckHeader(EdiSegment& segment) {
+    return inner_ != nullptr ? inner_->CheckHeader(segment) : 0;
+}
+
+const SchemaSegment* EdiFormStandard::GetEnvelopeDefinition(std::string_view tag) const {
+    return inner_ != nullptr ? inner_->GetEnvelopeDefinition(tag) : nullptr;
+}
+
+int EdiFormStandard::GetTransactionType(const EdiSegment& header, ByteString& out) const {
+    return inner_ != nullptr ? inner_->GetTransactionType(header, out) : 0;
+}
+
+int EdiFormStandard::GetControlNumber(Envelope header, const EdiSegment& segment,
+                                      ByteString& out) const {
+    return inner_ != nullptr ? inner_->GetControlNumber(header, segment, out) : 0;
+}
+
+int EdiFormStandard::GetTrailerControlNumber(const EdiSegment& trailer, ByteString& out) const {
+    return inner_ != nullptr ? inner_->GetTrailerControlNumber(trailer, out) : 0;
+}
+
+// --- Envelope segments ---
+
+int EdiFormStandard::BuildInterchangeHeader(EdiSegment& segment) {
+    RETURN_IF_ERROR(inner_ != nullptr ? inner_->BuildInterchangeHeader(segment) : 0);
+    return segment.SetTag(Tag(Envelope::InterchangeHeader));
+}
+
+int EdiFormStandard::BuildGroupHeader(EdiSegment& segment) {
+    RETURN_IF_ERROR(inner_ != nullptr ? inner_->BuildGroupHeader(segment) : 0);
+    return segment.SetTag(Tag(Envelope::GroupHeader));
+}
+
+int EdiFormStandard::BuildTransactionHeader(const SchemaTransactionSet* schema,
+                                            std::string_view type, EdiSegment& segment) {
+    RETURN_IF_ERROR(inner_ != nullptr ? inner_->BuildTransactionHeader(schema, type, segment) : 0);
+    return segment.SetTag(Tag(Envelope::TransactionHeader));
+}
+
+int EdiFormStandard::BuildInterchangeTrailer(const EdiSegment& header, EdiSegment& trailer,
+                                             int count) {
+    RETURN_IF_ERROR(inner_ != nullptr ? inner_->BuildInterchangeTrailer(header, trailer, count)
+                                      : 0);
+    return trailer.SetTag(Tag(Envelope::InterchangeTrailer));
+}
+
+int EdiFormStandard::BuildGroupTrailer(const EdiSegment& header, EdiSegment& trailer, int count) {
+    RETURN_IF_ERROR(inner_ != nullptr ? inner_->BuildGroupTrailer(header, trailer, count) : 0);
+    return trailer.SetTag(Tag(Envelope::GroupTrailer));
+}
+
+int EdiFormStandard::BuildTransactionTrailer(const SchemaTransactionSet* schema,
+                                             const EdiSegment& header, EdiSegment& trailer,
+                                             int count) {
+    RETURN_IF_ERROR(
+        inner_ != nullptr ? inner_->BuildTransactionTrailer(schema, header, trailer, count) : 0);
+    return trailer.SetTag(Tag(Envelope::TransactionTrailer));
+}

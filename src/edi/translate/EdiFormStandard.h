@@ -1,0 +1,113 @@
+// What the handlers of the XML and JSON forms of EDI share. Each carries an inner EDI standard, the
+// one that its documents are written in, and passes on to it what concerns the syntax of EDI.
+//
+// A handler serves one side. For output, an embedded writer selects the inner standard and has its
+// segments rendered; headers and trailers are then known by the words "Interchange" to
+// "/Interchange". For input, a document names its standard itself, and the tags become those of
+// that standard: an ISA read from XML is an ISA.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "edi/engine/EdiStandard.h"
+
+// Choices of the translator. Selecting the standard gives them their defaults again.
+struct EdiFormSettings {
+    // How the XML form shows descriptions of the schema.
+    enum class XmlComments : int { Attributes, Comments, None };
+
+    // --- Output ---
+    // Names elements by their aliases in the schema (353) where they have one, not by id (BEG01).
+    bool useSchemaId = false;
+    XmlComments xmlComments = XmlComments::Attributes;
+    bool describeInJson = true;
+    bool includeEmptyElements = true;  // also those at the end of a segment
+    bool expandCodes = false;          // XML: codes with their descriptions
+    std::string suffix;                // what follows every line of the XML form
+
+    // --- Input ---
+    bool preserveWhitespace = false;
+    // XML documents with a "Meta" element, used in place of those of the input. Empty for none.
+    std::string interchangeMeta;
+    std::string groupMeta;
+    std::string transactionMeta;
+
+    // --- Both ---
+    std::string jsonPrefix;  // at most one character, before "meta", "type", "name" and so on
+};
+
+class EdiFormStandard : public EdiStandard {
+public:
+    explicit EdiFormStandard(const StandardTable& table);
+    ~EdiFormStandard() override;
+
+    EdiFormSettings settings;
+
+    // Restarts it. Anything but one of the five EDI standards leaves none.
+    void SelectInnerStandard(StandardId id);
+    EdiStandard* GetInnerStandard() const override { return inner_; }
+
+    // --- Output. All append. ---
+    // A header opens its level, "/Interchange" and its siblings close one. The suffix behind the
+    // segment is left to the caller.
+    [[nodiscard]] virtual int RenderSegment(const EdiSegment& segment, ByteString& out) = 0;
+    // The start and end of a loop, also without the last suffix; nothing for a loop named "*".
+    [[nodiscard]] virtual int RenderLoopStart(std::string_view name, ByteString& out) = 0;
+    [[nodiscard]] virtual int RenderLoopEnd(std::string_view name, ByteString& out) = 0;
+
+    // --- EdiStandard ---
+    void Restart() override;
+    const ByteString& GetVersion() const override;
+    void SetVersion(std::string_view version) override;
+    void SetCheckQualifiers(bool check) override;
+    void SetRepetitionFlag(bool isa11IsSeparator) override;
+    bool AllowsRepetition() const override;
+    bool DelimitersFromDocument() const override { return delimitersFromDocument_; }
+
+    int ParseHeader(std::string_view text, EdiSegment& segment, bool& found) override;
+    int CheckHeader(EdiSegment& segment) override;
+    const SchemaSegment* GetEnvelopeDefinition(std::string_view tag) const override;
+    int GetTransactionType(const EdiSegment& header, ByteString& out) const override;
+    int GetControlNumber(Envelope header, const EdiSegment& segment,
+                         ByteString& out) const override;
+    int GetTrailerControlNumber(const EdiSegment& trailer, ByteString& out) const override;
+
+    // These give the segment the tag that this handler has for it.
+    int BuildInterchangeHeader(EdiSegment& segment) override;
+    int BuildGroupHeader(EdiSegment& segment) override;
+    int BuildTransactionHeader(const SchemaTransactionSet* schema, std::string_view type,
+                               EdiSegment& segment) override;
+    int BuildInterchangeTrailer(const EdiSegment& header, EdiSegment& trailer, int count) override;
+    int BuildGroupTrailer(const EdiSegment& header, EdiSegment& trailer, int count) override;
+    int BuildTransactionTrailer(const SchemaTransactionSet* schema, const EdiSegment& header,
+                                EdiSegment& trailer, int count) override;
+
+protected:
+    // What a document has, whatever its standard.
+    static constexpr StandardTable FormTable(StandardId id) {
+        return {.id = id,
+                .tags = {"Interchange", "FunctionalGroup", "TransactionSet", "/TransactionSet",
+                         "/FunctionalGroup", "/Interchange"},
+                .delimiters = {},
+                .controlNumbers = {},
+                .controlNumbersOptional = false,
+                .transactionTypeElement = 0,
+                .typeHasTriggerEvent = false,
+                .headerInData = true,
+                .interchangeTrailer = true,
+                .transactionHeader = true,
+                .transactionTrailer = true,
+                .trailerControlNumber = true,
+                .repetition = true,
+                .fixedTagLength = -1};
+    }
+
+    bool delimitersFromDocument_ = false;
+
+private:
+    std::unique_ptr<EdiStandard> standards_[kStandardCount];  // made when first selected
+    EdiStandard* inner_ = nullptr;
+    bool isa11IsSeparator_ = true;
+};

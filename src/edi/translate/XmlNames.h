@@ -1,0 +1,19 @@
+// The names of the XML form of EDI, which its documents and the XSD generated for them share. All
+// functions append.
+#pragma once
+
+#include <string_view>
+
+#include "edi/schema/SchemaModel.h"
+#include "runtime/ByteString.h"
+
+// What precedes a name that does not begin with a letter or "_".
+inline constexpr char kSegmentNamePrefix = 'S';  // also of loops
+inline constexpr char kElementNamePrefix = '_';
+
+// Replaces what XML does not allow in names by "_". An empty name stays empty.
+[[nodiscard]] int MakeXmlName(std::string_view name, char prefix, ByteString& out);
+// The element around a transaction: TX-, version, -, document type; "TX-NoSchema" without schema.
+[[nodiscard]] int TransactionSetName(const SchemaTransactionSet* schema, ByteString& out);
+// The same for the transaction set that the node belongs to.
+[[nodiscard]] int FindTransactionSetName(const SchemaNode* node, ByteString& out);
