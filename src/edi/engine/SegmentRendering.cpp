@@ -146,6 +146,9 @@ int FormatValue(const SchemaElement* definition, std::string_view value,
             }
             return out.Append(value);
         }
+        case SchemaDataType::None:
+        case SchemaDataType::A:
+            return EscapeValue(value, delimiters, owner, out);
         default:
             return out.Append(value);
     }
