@@ -1,4 +1,4 @@
-// The events of the readers and translators.
+// The events of the readers, translators and writers.
 #pragma once
 
 #include "runtime/EventSink.h"
@@ -38,5 +38,16 @@ inline constexpr EventType kWarning{"Warning",
                                      {"SegmentErrorCode", kText},
                                      {"ElementErrorCode", kText},
                                      {"ElementPosition", kInteger}}};
+
+// Writers raise kErrorEvent, and these two.
+inline constexpr EventType kOutput{"Output", {{"Data", EventParameterKind::Bytes}}};
+inline constexpr EventType kWriterWarning{"Warning",
+                                          {{"WarnCode", kInteger},
+                                           {"Message", kText},
+                                           {"SegmentNumber", kInteger},
+                                           {"SegmentTag", kText},
+                                           {"SegmentErrorCode", kText},
+                                           {"ElementErrorCode", kText},
+                                           {"ElementPosition", kInteger}}};
 
 }  // namespace edi_events
