@@ -3,14 +3,20 @@
 #include "component/Components.h"
 
 extern const ComponentType kEDIFACTReader;
+extern const ComponentType kEDIFACTWriter;
 extern const ComponentType kHL7Reader;
+extern const ComponentType kHL7Writer;
 extern const ComponentType kTRADACOMSReader;
+extern const ComponentType kTRADACOMSWriter;
 extern const ComponentType kVDAReader;
+extern const ComponentType kVDAWriter;
 extern const ComponentType kX12Reader;
+extern const ComponentType kX12Writer;
 
 std::span<const ComponentType* const> Components() {
     static constexpr const ComponentType* kComponents[] = {
-        &kEDIFACTReader, &kHL7Reader, &kTRADACOMSReader, &kVDAReader, &kX12Reader,
+        &kEDIFACTReader,   &kEDIFACTWriter, &kHL7Reader, &kHL7Writer, &kTRADACOMSReader,
+        &kTRADACOMSWriter, &kVDAReader,     &kVDAWriter, &kX12Reader, &kX12Writer,
     };
     return kComponents;
 }

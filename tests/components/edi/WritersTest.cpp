@@ -1,0 +1,502 @@
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <iterator>
+#include <sstream>
+
+#include "TempFolder.h"
+#include "components/ComponentHost.h"
+
+namespace {
+
+constexpr int kOutputData = QUORVELEDI_X12WRITER_OUTPUT_DATA;
+constexpr int kFileWriteMode = QUORVELEDI_X12WRITER_FILE_WRITE_MODE;
+constexpr int kOutputFile = QUORVELEDI_X12WRITER_OUTPUT_FILE;
+constexpr int kSuffix = QUORVELEDI_X12WRITER_SUFFIX;
+
+// Writes from scripts, one call a line: the name of the method and its argument. Shorter forms are
+// "|00|-|" for elements of the open segment, where "-" skips one and "UNOC:3" has components, and
+// "+N1|ST|ACME" for a whole segment. The ids are the same in all five components.
+class WriterHost : public ComponentHost {
+public:
+    explicit WriterHost(const ComponentExports& exports = EXPORTS_OF(X12Writer))
+        : ComponentHost(exports) {
+        onEvent = [this](const HostEvent& event) {
+            if (event.id == QUORVELEDI_X12WRITER_ON_ERROR) {
+                events += "Error " + std::to_string(event.Number(0)) + " " + event.Text(1) + "\n";
+            } else if (event.id == QUORVELEDI_X12WRITER_ON_OUTPUT) {
+                output += event.Bytes(0) + "\n";
+            } else {
+                events += "Warning " + std::to_string(event.Number(0)) + " " + event.Text(1) +
+                          " #" + std::to_string(event.Number(2)) + " " + event.Text(3) + " " +
+                          event.Text(4) + "/" + event.Text(5) + " at " +
+                          std::to_string(event.Number(6)) + "\n";
+            }
+            return 0;
+        };
+    }
+
+    // Ends with the first failure.
+    int Run(const std::string& script) {
+        std::istringstream lines(script);
+        for (std::string line; std::getline(lines, line);) {
+            const int code = line.starts_with('|')   ? WriteElements(line.substr(1))
+                             : line.starts_with('+') ? WriteSegment(line.substr(1))
+                                                     : Call(line);
+            if (code != 0) {
+                return code;
+            }
+        }
+        return 0;
+    }
+    int Config(const std::string& request) { return Do(QUORVELEDI_X12WRITER_DO_CONFIG, {request}); }
+    std::string Output() { return GetBytes(kOutputData); }
+
+    std::string events;
+    std::string output;  // each piece as a line
+
+private:
+    int Call(const std::string& line) {
+        static constexpr struct {
+            const char* name;
+            int id;
+        } kMethods[] = {
+            {"Config", QUORVELEDI_X12WRITER_DO_CONFIG},
+            {"EndElement", QUORVELEDI_X12WRITER_DO_END_ELEMENT},
+            {"EndFunctionalGroup", QUORVELEDI_X12WRITER_DO_END_FUNCTIONAL_GROUP},
+            {"EndInterchange", QUORVELEDI_X12WRITER_DO_END_INTERCHANGE},
+            {"EndSegment", QUORVELEDI_X12WRITER_DO_END_SEGMENT},
+            {"EndTransaction", QUORVELEDI_X12WRITER_DO_END_TRANSACTION},
+            {"FlushSegment", QUORVELEDI_X12WRITER_DO_FLUSH_SEGMENT},
+            {"LoadSchema", QUORVELEDI_X12WRITER_DO_LOAD_SCHEMA},
+            {"RepeatElement", QUORVELEDI_X12WRITER_DO_REPEAT_ELEMENT},
+            {"Reset", QUORVELEDI_X12WRITER_DO_RESET},
+            {"SkipComponent", QUORVELEDI_X12WRITER_DO_SKIP_COMPONENT},
+            {"SkipElement", QUORVELEDI_X12WRITER_DO_SKIP_ELEMENT},
+            {"StartElement", QUORVELEDI_X12WRITER_DO_START_ELEMENT},
+            {"StartFunctionalGroup", QUORVELEDI_X12WRITER_DO_START_FUNCTIONAL_GROUP},
+            {"StartInterchange", QUORVELEDI_X12WRITER_DO_START_INTERCHANGE},
+            {"StartSegment", QUORVELEDI_X12WRITER_DO_START_SEGMENT},
+            {"StartTransaction", QUORVELEDI_X12WRITER_DO_START_TRANSACTION},
+            {"WriteComponentString", QUORVELEDI_X12WRITER_DO_WRITE_COMPONENT_STRING},
+            {"WriteElementString", QUORVELEDI_X12WRITER_DO_WRITE_ELEMENT_STRING},
+            {"WriteTransaction", QUORVELEDI_X12WRITER_DO_WRITE_TRANSACTION},
+        };
+        const std::size_t space = std::min(line.find(' '), line.size());
+        for (const auto& method : kMethods) {
+            if (line.substr(0, space) == method.name) {
+                return Do(method.id, {line.substr(std::min(space + 1, line.size()))});
+            }
+        }
+        ADD_FAILURE() << "no such method: " << line;
+        return -1;
+    }
+
+    int WriteSegment(const std::string& text) {
+        const std::size_t bar = std::min(text.find('|'), text.size());
+        const int code = Call("StartSegment " + text.substr(0, bar));
+        return code != 0 || bar == text.size() ? code : WriteElements(text.substr(bar + 1));
+    }
+
+    int WriteElements(const std::string& text) {
+        std::istringstream elements(text);
+        int code = 0;
+        for (std::string value; code == 0 && std::getline(elements, value, '|');) {
+            code = value == "-"                           ? Call("SkipElement")
+                   : value.find(':') == std::string::npos ? Call("WriteElementString " + value)
+                                                          : WriteComponents(value);
+        }
+        return code;
+    }
+
+    int WriteComponents(const std::string& text) {
+        int code = Call("StartElement");
+        std::istringstream components(text);
+        for (std::string value; code == 0 && std::getline(components, value, ':');) {
+            code = Call("WriteComponentString " + value);
+        }
+        return code != 0 ? code : Call("EndElement");
+    }
+};
+
+constexpr char kX12Header[] =
+    "StartInterchange 004010\n"
+    "|00|          |00|          |ZZ|SENDER         |ZZ|RECEIVER       |260709|1200|U|00401|"
+    "000000001|0|P|>\n";
+constexpr char kX12Group[] =
+    "StartFunctionalGroup\n"
+    "|PO|SENDER|RECEIVER|20260709|1200|7|X|004010\n";
+constexpr char kIsa[] =
+    "ISA*00*          *00*          *ZZ*SENDER         *ZZ*RECEIVER       "
+    "*260709*1200*U*00401*000000001*0*P*>~";
+
+const std::string kSchema = std::string(TEST_DATA) + "/edi/schemas/850.sef";
+
+std::string Load(const std::string& name) {
+    std::ifstream file(std::string(TEST_DATA) + "/edi/written/" + name, std::ios::binary);
+    EXPECT_TRUE(file) << name;
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+}  // namespace
+
+TEST(WritersTest, WritesAnInterchangeAndTellsEveryPiece) {
+    WriterHost writer;
+    ASSERT_EQ(writer.Run(std::string(kX12Header) + kX12Group +
+                         "StartTransaction 850\n|850|0001\n"
+                         "+BEG|00|SA|4711||20260709\n"
+                         "+N1|ST|ACME\n"
+                         "EndInterchange"),
+              0);
+    const std::string pieces[] = {kIsa,           "GS*PO*SENDER*RECEIVER*20260709*1200*7*X*004010~",
+                                  "ST*850*0001~", "BEG*00*SA*4711**20260709~",
+                                  "N1*ST*ACME~",  "SE*4*0001~",
+                                  "GE*1*7~",      "IEA*1*000000001~"};
+    std::string whole;
+    std::string lines;
+    for (const std::string& piece : pieces) {
+        whole += piece;
+        lines += piece + "\n";
+    }
+    EXPECT_EQ(writer.Output(), whole);
+    EXPECT_EQ(writer.output, lines);
+    EXPECT_EQ(writer.events, "Error 1005 Could not find schema for transaction set 850\n");
+}
+
+TEST(WritersTest, WritesTheEnvelopesOfOtherStandards) {
+    const struct {
+        ComponentExports exports;
+        const char* script;
+        const char* output;
+    } kCases[] = {
+        // The UNA goes out once; messages without groups are what UNZ counts.
+        {EXPORTS_OF(EDIFACTWriter),
+         "StartInterchange D96A\n|UNOC:3|SENDER:14|RECEIVER:14|260709:1200|42\n"
+         "StartTransaction ORDERS\n|1\n+BGM|220|4711|9\n"
+         "StartTransaction ORDERS\n|2\n+FTX|AAI|||It's 5+5?\n"
+         "EndInterchange",
+         "UNA:+.?*'UNB+UNOC:3+SENDER:14+RECEIVER:14+260709:1200+42'"
+         "UNH+1+ORDERS:D:96A:UN'BGM+220+4711+9'UNT+3+1'"
+         "UNH+2+ORDERS:D:96A:UN'FTX+AAI+++It?'s 5?+5?\?'UNT+3+2'UNZ+2+42'"},
+        {EXPORTS_OF(EDIFACTWriter),
+         "Config IncludeUNA=false\nConfig UNH2ControllingAgency=EN\n"
+         "StartInterchange D96A\n|UNOC:3|S:|R:|260709:1200|42\n"
+         "StartFunctionalGroup\n|ORDERS|S:|R:|260709:1200|5|UN|D:96A\n"
+         "StartTransaction ORDERS\n|1\nEndInterchange",
+         "UNB+UNOC:3+S+R+260709:1200+42'UNG+ORDERS+S+R+260709:1200+5+UN+D:96A'"
+         "UNH+1+ORDERS:D:96A:EN'UNT+2+1'UNE+1+5'UNZ+1+42'"},
+        {EXPORTS_OF(TRADACOMSWriter),
+         "StartInterchange 9\n|ANA:1|5000000000000:SENDER|5010000000000:RECEIVER|260709:120000|77\n"
+         "StartTransaction\n|1|ORDHDR:9\n+TYP|0430|NEW-ORDERS\nEndInterchange",
+         "STX=ANA:1+5000000000000:SENDER+5010000000000:RECEIVER+260709:120000+77'"
+         "MHD=1+ORDHDR:9'TYP=0430+NEW-ORDERS'MTR=3'END=1'"},
+        {EXPORTS_OF(VDAWriter),
+         "Config SegmentSuffix=3\nStartInterchange\nStartTransaction 4905\n"
+         "+511|01SUPPLIER\n+519|01\nEndInterchange",
+         "51101SUPPLIER\r\n51901\r\n"},
+        // A message may stand alone; a file has a trailer when its header was written.
+        {EXPORTS_OF(HL7Writer),
+         "StartInterchange 2.3\nStartTransaction ADT_A01\n"
+         "WriteElementString "
+         "|\n|^~\\&|LAB:|-|-|-|-||ADT:A01|1|P:|2.3:\n+PID|1||12&3||DOE:JOHN\nEndInterchange",
+         "MSH|^~\\&|LAB||||||ADT^A01|1|P|2.3\rPID|1||12\\T\\3||DOE^JOHN\r"},
+        {EXPORTS_OF(HL7Writer),
+         "StartInterchange\nWriteElementString "
+         "|\n|^~\\&|LAB:\nStartFunctionalGroup\nWriteElementString |\n|^~\\&|LAB:\n"
+         "StartTransaction ADT_A01\nWriteElementString "
+         "|\n|^~\\&|LAB:|-|-|-|-||ADT:A01|1|P:|2.3:\nEndInterchange",
+         "FHS|^~\\&|LAB\rBHS|^~\\&|LAB\rMSH|^~\\&|LAB||||||ADT^A01|1|P|2.3\rFTS\r"},
+    };
+    for (const auto& c : kCases) {
+        SCOPED_TRACE(c.script);
+        WriterHost writer(c.exports);
+        EXPECT_EQ(writer.Run(std::string("Config StrictSchemaValidation=Fail\n") + c.script), 0)
+            << writer.LastError();
+        EXPECT_EQ(writer.Output(), c.output);
+    }
+}
+
+// Programs of others have read these documents: see tests/data/edi/written/README.md.
+TEST(WritersTest, WritesWhatOthersRead) {
+    const struct {
+        ComponentExports exports;
+        const char* name;
+    } kCases[] = {{EXPORTS_OF(X12Writer), "x12"},
+                  {EXPORTS_OF(EDIFACTWriter), "edifact"},
+                  {EXPORTS_OF(TRADACOMSWriter), "tradacoms"},
+                  {EXPORTS_OF(VDAWriter), "vda"},
+                  {EXPORTS_OF(HL7Writer), "hl7"}};
+    for (const auto& c : kCases) {
+        SCOPED_TRACE(c.name);
+        WriterHost writer(c.exports);
+        ASSERT_EQ(writer.Do(QUORVELEDI_X12WRITER_DO_LOAD_SCHEMA, {kSchema}), 0);
+        EXPECT_EQ(writer.Run("Config StrictSchemaValidation=Fail\n" +
+                             Load(std::string(c.name) + ".calls")),
+                  0)
+            << writer.LastError();
+        EXPECT_EQ(writer.Output(), Load(std::string(c.name) + ".edi"));
+    }
+}
+
+TEST(WritersTest, PlacesElementsRepetitionsAndComponents) {
+    const struct {
+        const char* script;
+        const char* output;
+    } kCases[] = {
+        {"+N1|ST|ACME||\nSkipElement", "N1*ST*ACME*~"},
+        {"StartSegment N1\nSkipElement\n|A", "N1**A~"},
+        {"StartSegment N1\nStartElement\nStartElement\n|A", "N1***A~"},
+        {"+N1|A\nRepeatElement\n|B\n|C", "N1*A^B*C~"},
+        {"StartSegment N1\nStartElement\nWriteComponentString A\nSkipComponent\n"
+         "WriteComponentString B\nRepeatElement\nWriteComponentString C\nEndElement\n|D",
+         "N1*A>>B^C*D~"},
+        // The end of an element may be left out, or come twice.
+        {"StartSegment N1\nStartElement\nWriteComponentString A\n|B\nEndElement\n|C", "N1*A*B*C~"},
+        {"Config IncludeEmptyElements=false\n+N1|A\nRepeatElement\n|\n||", "N1*A~"},
+    };
+    for (const auto& c : kCases) {
+        SCOPED_TRACE(c.script);
+        WriterHost writer;
+        // The version says that elements may repeat.
+        ASSERT_EQ(writer.Run(std::string(kX12Header) + "StartTransaction 850\n|850|1"), 0);
+        ASSERT_EQ(writer.Run(std::string(c.script) + "\nEndSegment"), 0) << writer.LastError();
+        EXPECT_EQ(writer.Output(), std::string(kIsa) + "ST*850*1~" + c.output);
+    }
+}
+
+TEST(WritersTest, RefusesWhatIsOutOfPlace) {
+    const std::string header = std::string(kX12Header) + "FlushSegment\n";
+    const std::string transaction = "StartTransaction 850\n|850|0001\n";
+    constexpr char kNoSegment[] =
+        "A new segment must be started before writing elements or components to it.";
+    const struct {
+        std::string script;
+        int code;
+        const char* error;
+    } kCases[] = {
+        {"WriteElementString A", 1010, kNoSegment},
+        {"SkipElement", 1010, kNoSegment},
+        {"StartElement", 1010, kNoSegment},
+        {"EndElement", 1010, kNoSegment},
+        {"SkipComponent", 1010, kNoSegment},
+        {"WriteComponentString A", 1010, kNoSegment},
+        {"RepeatElement", 1010, kNoSegment},
+        {header + "+BEG", 1010, "Cannot create a new segment before creating a transaction first."},
+        {"+TA1", 1010, "Cannot create a new TA1 segment before creating a interchange first."},
+        {header + transaction + "+TA1", 1010,
+         "Cannot create a new TA1 segment before creating a interchange first."},
+        {header + "EndFunctionalGroup", 1010, "There is no open functional group"},
+        {header + transaction + "WriteComponentString A", 1010,
+         "StartElement must be called before calling WriteComponentString."},
+        {header + transaction + "WriteTransaction ST~", 1010,
+         "Cannot write a new transaction until the previous one has been closed."},
+        {"StartInterchange 00401\n|00\nRepeatElement", 1010,
+         "The current EDI standard/version does not support repeatable elements."},
+        {"Config RepetitionChar=\nStartInterchange 005010\n|00\nRepeatElement", 1010,
+         "A RepeatDelimiter must be set before starting a new document if repeated elements are "
+         "used."},
+        {"StartInterchange 005010\nRepeatElement", 1011,
+         "Segment ISA does not have an element at position -1"},
+        {"Config SegmentDelimiter=\nStartInterchange", 1010,
+         "Suffix is required when segment delimiter is empty."},
+        {"StartInterchange 005010\n|00\nEndInterchange", 1011,
+         "Segment ISA does not have a value for field Control Number"},
+        {"LoadSchema " + kSchema + "\n" + header + transaction + "+XYZ", 1004,
+         "The segment with tag XYZ is not defined in the specified schema"},
+        {"LoadSchema " + kSchema + "\n" + header + transaction + "+CTT|1|2|3", 1010,
+         "Transaction schema does not include a data element at position 2"},
+        {"Config StrictSchemaValidation=Fail\nLoadSchema " + kSchema + "\n" + header + transaction +
+             "+CTT\nEndSegment",
+         1099, "Data Element CTT01 is required, but it's missing."},
+        {"Config NoSuchSetting", -1, "Unknown config setting."},
+    };
+    for (const auto& c : kCases) {
+        SCOPED_TRACE(c.script);
+        WriterHost writer;
+        EXPECT_EQ(writer.Run(c.script), c.code);
+        EXPECT_EQ(writer.LastErrorCode(), c.code);
+        EXPECT_EQ(writer.LastError(), c.error);
+    }
+}
+
+TEST(WritersTest, EndsWhatIsOpenBeforeItStartsTheNext) {
+    const std::string transaction = "StartTransaction 850\n|850|0001\n";
+    const std::string st = "ST*850*0001~SE*2*0001~";
+    const std::string gs = "GS*PO*SENDER*RECEIVER*20260709*1200*7*X*004010~";
+    const struct {
+        std::string script;
+        std::string output;
+    } kCases[] = {
+        {kX12Header + transaction + transaction + "EndInterchange",
+         kIsa + st + st + "IEA*2*000000001~"},
+        {kX12Header + std::string(kX12Group) + transaction + kX12Group + "EndInterchange",
+         kIsa + gs + st + "GE*1*7~" + gs + "GE*0*7~IEA*2*000000001~"},
+        // The first document is complete before the second one replaces it.
+        {kX12Header + transaction + kX12Header + "EndInterchange",
+         std::string(kIsa) + "IEA*0*000000001~"},
+        {"Config TransactionOnly=true\n" + std::string(kX12Header) + kX12Group + transaction +
+             "EndTransaction\nEndInterchange",
+         kIsa + gs + st},
+        {kX12Header + std::string(kX12Group) +
+             "WriteTransaction ST*1~SE*2~\nEndFunctionalGroup\nEndInterchange",
+         kIsa + gs + "ST*1~SE*2~GE*1*7~IEA*1*000000001~"},
+        // Neither a group nor a transaction needs an interchange.
+        {kX12Group + transaction + "EndInterchange", gs + st + "GE*1*7~"},
+        {transaction + "EndTransaction\n" + transaction + "EndInterchange", st},
+        {kX12Header + std::string("+TA1|1|260709|1200|A|000\nEndInterchange"),
+         std::string(kIsa) + "TA1*1*260709*1200*A*000~IEA*0*000000001~"},
+    };
+    for (const auto& c : kCases) {
+        SCOPED_TRACE(c.script);
+        WriterHost writer;
+        EXPECT_EQ(writer.Run(c.script), 0) << writer.LastError();
+        EXPECT_EQ(writer.Output(), c.output);
+    }
+}
+
+TEST(WritersTest, KeepsPropertiesAndSettingsWithinTheirRules) {
+    WriterHost writer;
+    EXPECT_EQ(writer.Set(kFileWriteMode, 1), 0);
+    EXPECT_EQ(writer.Set(kFileWriteMode, 2), 1000);
+    EXPECT_EQ(writer.LastError(), "Appending is not currently supported.");
+    EXPECT_EQ(writer.GetNumber(kFileWriteMode), 1);
+    EXPECT_EQ(writer.Set(kFileWriteMode, 7), 0);
+    EXPECT_EQ(writer.GetNumber(kFileWriteMode), 0);
+    EXPECT_EQ(writer.Set(kOutputData, "text"), -1);
+
+    ASSERT_EQ(writer.Set(kSuffix, 3), 0);
+    ASSERT_EQ(writer.Run("Config ElementDelimiter=+\n" + std::string(kX12Header)), 0);
+    // What would change the syntax in the middle of a document is ignored.
+    EXPECT_EQ(writer.Set(kSuffix, 1), 0);
+    EXPECT_EQ(writer.GetNumber(kSuffix), 3);
+    ASSERT_EQ(writer.Config("ElementDelimiter=*"), 0);
+    ASSERT_EQ(writer.Config("ElementDelimiter"), 0);
+    EXPECT_EQ(writer.reply, "+");
+    writer.output.clear();
+    ASSERT_EQ(writer.Run("StartTransaction 1\n|1|2\nEndSegment\nWriteElementString"), 1010);
+    EXPECT_TRUE(writer.output.ends_with("~\n\r\n\nST+1+2~\n\r\n\n")) << writer.output;
+
+    // Reset drops the document; settings and delimiters stay.
+    ASSERT_EQ(writer.Run("Config TransactionOnly=true\nReset"), 0);
+    EXPECT_EQ(writer.Output() + std::to_string(writer.GetNumber(kSuffix)), "0");
+    ASSERT_EQ(writer.Config("TransactionOnly"), 0);
+    EXPECT_EQ(writer.reply, "True");
+    ASSERT_EQ(writer.Config("ElementDelimiter"), 0);
+    EXPECT_EQ(writer.reply, "+");
+}
+
+TEST(WritersTest, WarnsOfWhatDoesNotFitTheSchema) {
+    WriterHost writer;
+    ASSERT_EQ(writer.Run("Config CrossFieldValidationEnabled=true\nLoadSchema " + kSchema + "\n" +
+                         kX12Header + "StartTransaction 850\n|850|0001\n" +
+                         "+BEG|99|SA|4711||20260709\n+N1|ST|ACME|92\n+N1Loop1/N3|Road 5\n" +
+                         "EndInterchange"),
+              0)
+        << writer.LastError();
+    EXPECT_EQ(writer.events,
+              "Warning 12 Value for field BEG01 has value (99) not included in enumeration. #2 BEG "
+              "8/7 at 1\n"
+              "Warning 40 Paired rule validation failed. The following elements are missing from "
+              "this container: N104 #3 N1 8/1 at 0\n");
+    EXPECT_TRUE(writer.Output().ends_with(
+        "BEG*99*SA*4711**20260709~N1*ST*ACME*92~N3*Road 5~SE*5*0001~IEA*1*000000001~"))
+        << writer.Output();
+}
+
+TEST(WritersTest, WritesFiles) {
+    const TempFolder folder;
+    const std::string path = folder.Put("order.edi", "kept");
+    WriterHost writer;
+    ASSERT_EQ(writer.Set(kOutputFile, path), 0);
+    const std::string text =
+        "File \"" + path + "\" exists and FileWriteMode is not set to overwrite or append.";
+    EXPECT_EQ(writer.Run("StartInterchange 00401"), 306);
+    EXPECT_EQ(writer.LastError(), text);
+    EXPECT_EQ(writer.events, "Error 306 " + text + "\n");
+    // Nor is the file emptied for a document that cannot begin.
+    ASSERT_EQ(writer.Set(kFileWriteMode, 1), 0);
+    EXPECT_EQ(writer.Run("Config SegmentDelimiter=\nStartInterchange 00401"), 1010);
+    EXPECT_EQ(folder.Content("order.edi"), "kept");
+
+    ASSERT_EQ(
+        writer.Run("Config SegmentDelimiter=~\n" + std::string(kX12Header) + "EndInterchange"), 0);
+    EXPECT_EQ(folder.Content("order.edi"), std::string(kIsa) + "IEA*0*000000001~");
+    EXPECT_EQ(writer.Output(), "");
+
+    ASSERT_EQ(writer.Set(kOutputFile, folder.At("missing/order.edi")), 0);
+    EXPECT_NE(writer.Run("StartInterchange 00401"), 0);
+}
+
+// What was lost is told at the latest by the call that ends the document, and then the writer can
+// be used again.
+TEST(WritersTest, ReportsAFullDisk) {
+    for (const int segments : {1, 20000}) {
+        WriterHost writer;
+        ASSERT_EQ(writer.Set(kFileWriteMode, 1), 0);
+        ASSERT_EQ(writer.Set(kOutputFile, "/dev/full"), 0);
+        ASSERT_EQ(writer.Run(std::string(kX12Header) + "StartTransaction 850\n|850|0001"), 0);
+        int code = 0;
+        for (int i = 0; i < segments && code == 0; ++i) {
+            code = writer.Run("+N1|ST|A company with a long name");
+        }
+        EXPECT_EQ(code != 0, segments > 1);
+        EXPECT_EQ(writer.Run("EndInterchange"), 6);
+        EXPECT_NE(writer.LastError(), "");
+
+        ASSERT_EQ(writer.Set(kOutputFile, ""), 0);
+        EXPECT_EQ(writer.Run(std::string(kX12Header) + "EndInterchange"), 0);
+        EXPECT_EQ(writer.Output(), std::string(kIsa) + "IEA*0*000000001~");
+    }
+}
+
+// A handler may write on, end the document, begin the next one or drop everything.
+TEST(WritersTest, LetsHandlersCallTheWriter) {
+    const struct {
+        const char* call;
+        int at;  // event
+    } kCases[] = {
+        {"StartSegment REF", QUORVELEDI_X12WRITER_ON_OUTPUT},
+        {"EndInterchange", QUORVELEDI_X12WRITER_ON_OUTPUT},
+        {"StartInterchange 00401", QUORVELEDI_X12WRITER_ON_OUTPUT},
+        {"Reset", QUORVELEDI_X12WRITER_ON_OUTPUT},
+        {"StartSegment REF", QUORVELEDI_X12WRITER_ON_WARNING},
+        {"EndInterchange", QUORVELEDI_X12WRITER_ON_WARNING},
+        {"StartInterchange 00401", QUORVELEDI_X12WRITER_ON_WARNING},
+        {"Reset", QUORVELEDI_X12WRITER_ON_WARNING},
+    };
+    for (const auto& c : kCases) {
+        SCOPED_TRACE(std::string(c.call) + " in event " + std::to_string(c.at));
+        WriterHost writer;
+        bool inside = false;
+        writer.onEvent = [&](const HostEvent& event) {
+            if (event.id == c.at && !inside) {
+                inside = true;
+                (void)writer.Run(c.call);
+                inside = false;
+            }
+            return 0;
+        };
+        (void)writer.Run("LoadSchema " + kSchema + "\n" + kX12Header +
+                         "StartTransaction 850\n|850|0001\n+BEG|99|SA|4711||20260709\n+N1|XX\n"
+                         "EndInterchange");
+        writer.onEvent = nullptr;
+        ASSERT_EQ(writer.Run("Reset\n" + std::string(kX12Header) + "EndInterchange"), 0);
+        EXPECT_EQ(writer.Output(), std::string(kIsa) + "IEA*0*000000001~");
+    }
+}
+
+TEST(WritersTest, GoesWhenAHandlerDestroysIt) {
+    auto* writer = new WriterHost;
+    const ComponentExports exports = writer->Exports();
+    void* instance = exports.create(
+        [](void* self, int, int, void**, int*) {
+            return EXPORTS_OF(X12Writer).destroy(*static_cast<void**>(self));
+        },
+        &instance, nullptr, 0);
+    delete writer;
+    void* arguments[2] = {};
+    int lengths[2] = {};
+    EXPECT_EQ(exports.run(instance, QUORVELEDI_X12WRITER_DO_START_TRANSACTION, 1, arguments,
+                          lengths, nullptr),
+              0);
+}
