@@ -196,3 +196,12 @@ TEST(EdiParserTest, TakesOrWritesServiceStrings) {
     EXPECT_EQ(edifact.GetServiceStringAdvice(advice), 0);
     EXPECT_STREQ(advice.Data(), "UNA:+.  '");
 }
+
+TEST(EdiParserTest, ReadsHostileHeadersInLinearTime) {
+    std::string header = "MSH|^~\\&|";
+    for (int i = 0; i < 200000; ++i) {
+        header += "a&b^";
+    }
+    ParserLog log(StandardId::Hl7);
+    EXPECT_EQ(log.Parse(header + "\r"), 1102);
+}

@@ -149,3 +149,25 @@ TEST(EdiSegmentTest, StoresAndLoadsItself) {
     EXPECT_EQ(ShowSegment(loaded), "REF[a~b^.][" + std::string(100, 'c') + "][replaced^e]");
     EXPECT_EQ(loaded.GetElement(0).GetName(), "REF01");
 }
+
+// Partners send long lists, and attackers longer ones: each of these would take hours if a step
+// looked for its place from the start.
+TEST(EdiSegmentTest, BuildsLongListsInLinearTime) {
+    constexpr int kCount = 200000;
+    EdiSegment segment;
+    for (int i = 0; i < kCount; ++i) {
+        ASSERT_EQ(segment.SetComponentValue(0, i, "c"), 0);
+    }
+    for (int i = 0; i < kCount; ++i) {
+        ASSERT_EQ(segment.SetSubComponentValue(0, kCount, i, "s"), 0);
+    }
+    for (int i = 0; i < kCount; ++i) {
+        ASSERT_EQ(segment.AddRepetition(0), 0);
+        ASSERT_EQ(segment.SetComponentValue(0, 1, "r"), 0);
+    }
+    for (int i = 0; i < kCount; ++i) {
+        ASSERT_EQ(segment.SelectRepeat(0, i), 0);
+    }
+    EXPECT_EQ(segment.GetElement(0).FirstRepetition().ComponentCount(), kCount + 1);
+    EXPECT_EQ(segment.GetElement(0).RepetitionCount(), kCount + 1);
+}

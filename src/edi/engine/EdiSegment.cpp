@@ -15,10 +15,10 @@ struct EdiSegment::Extras {
         int component = 0;
     };
     std::map<std::uint32_t, Cursor> cursors;  // by element
-    std::map<std::uint32_t, std::string> ownNames;
+    std::vector<std::string> ownNames;        // by element; empty for none
     std::string segmentName;
-    // Made when asked for. A map keeps each text where it is while others are added.
-    std::map<std::uint32_t, std::string> positionNames;
+    // Made when asked for. None of them moves while others are added.
+    std::vector<std::string> positionNames;       // by element, with room for all from the first on
     std::map<std::uint32_t, std::string> joined;  // by part
 
     void Clear() {
@@ -50,6 +50,7 @@ EdiSegment& EdiSegment::operator=(const EdiSegment& other) {
         tagLength_ = other.tagLength_;
         parts_ = other.parts_;
         starts_ = other.starts_;
+        lastChildren_ = {};
         extras_ = other.extras_ == nullptr ? nullptr : std::make_unique<Extras>(*other.extras_);
     }
     return *this;
@@ -66,6 +67,7 @@ void EdiSegment::Clear() {
     text_.clear();
     parts_.clear();
     starts_.clear();
+    lastChildren_ = {};
     if (extras_ != nullptr) {
         extras_->Clear();
     }
@@ -210,11 +212,9 @@ void EdiSegment::AppendJoined(std::uint32_t part, std::string& out) const {
 }
 
 std::string_view EdiSegment::NameOf(std::uint32_t element) const {
-    if (extras_ != nullptr) {
-        const auto own = extras_->ownNames.find(element);
-        if (own != extras_->ownNames.end()) {
-            return own->second;
-        }
+    if (extras_ != nullptr && element < extras_->ownNames.size() &&
+        !extras_->ownNames[element].empty()) {
+        return extras_->ownNames[element];
     }
     const SchemaElement* definition = ElementDefinition(element);
     if (definition != nullptr && useSchemaNames_ && !definition->alias.empty()) {
@@ -223,7 +223,11 @@ std::string_view EdiSegment::NameOf(std::uint32_t element) const {
     if (definition != nullptr && !definition->id.empty()) {
         return definition->id;
     }
-    std::string& name = NeedExtras().positionNames[element];
+    std::vector<std::string>& names = NeedExtras().positionNames;
+    if (names.size() < starts_.size()) {
+        names.resize(starts_.size());
+    }
+    std::string& name = names[element];
     if (name.empty()) {
         name = MakePositionName(Tag(), static_cast<int>(element) + 1);
     }
@@ -273,6 +277,9 @@ int EdiSegment::AddPart(std::uint32_t position, Level level, std::string_view te
                 cursor.part += cursor.part >= position ? 1 : 0;
             }
         }
+    }
+    for (LastChild& last : lastChildren_) {
+        last = position <= last.part ? LastChild() : last;
     }
     parts_.insert(parts_.begin() + position, Part{offset, length, level});
     Changed();
@@ -329,18 +336,24 @@ int EdiSegment::FindComponentParent(int element, int component, std::uint32_t& r
 }
 
 int EdiSegment::EnsureChild(std::uint32_t parent, Level level, int index, std::uint32_t& child) {
-    child = parent + 1;
     if (!HasChildren(parent)) {
         // A value that was set before becomes the first component.
-        RETURN_IF_ERROR(AddPart(child, level, TextOf(parent)));
+        RETURN_IF_ERROR(AddPart(parent + 1, level, TextOf(parent)));
     }
-    for (int i = 0; i < index; ++i) {
-        const std::uint32_t next = EndOfChildren(child);
-        if (next == EndOfChildren(parent)) {
+    // Writers go from one component to the next, and there may be very many.
+    LastChild& last = lastChildren_[level == kSubComponent ? 1 : 0];
+    if (last.parent != parent || last.index > index || last.part == 0) {
+        last = {parent, parent + 1, 0};
+    }
+    while (last.index < index) {
+        const std::uint32_t next = EndOfChildren(last.part);
+        if (next == PartCount() || parts_[next].level != level) {
             RETURN_IF_ERROR(AddPart(next, level, {}));
         }
-        child = next;
+        last.part = next;
+        ++last.index;
     }
+    child = last.part;
     return 0;
 }
 
@@ -358,12 +371,13 @@ int EdiSegment::SetSubComponentValue(int element, int component, int subComponen
     std::uint32_t part = 0;
     RETURN_IF_ERROR(FindComponentParent(element, component, repetition));
     RETURN_IF_ERROR(EnsureChild(repetition, kComponent, component, part));
-    const EdiComponentValue target = GetElement(element).GetComponent(component);
-    const SchemaElement* definition = target.Definition();
+    const SchemaElement* definition = ElementDefinition(static_cast<std::uint32_t>(element));
+    definition = definition == nullptr ? nullptr : definition->GetComponent(component);
     if (subComponent < 0 ||
         (definition != nullptr && subComponent >= definition->ComponentCount())) {
         std::string message = "Element ";
-        message.append(target.GetName()).append(" does not have a component at position ");
+        message.append(definition == nullptr ? "" : definition->id);
+        message.append(" does not have a component at position ");
         return ReportToOwner(1011, message + std::to_string(subComponent));
     }
     std::uint32_t child = 0;
@@ -377,7 +391,10 @@ int EdiSegment::AddRepetition(int element) {
     }
     const auto index = static_cast<std::uint32_t>(element);
     const std::uint32_t position = EndOfElement(index);
-    const int repetition = GetElement(element).RepetitionCount();
+    // The last one is mostly the selected one.
+    const bool isLast = EndOfChildren(SelectedPart(index)) == position;
+    const int repetition =
+        isLast ? SelectedRepeat(element) + 1 : GetElement(element).RepetitionCount();
     RETURN_IF_ERROR(AddPart(position, kRepetition, {}));
     NeedExtras().cursors[index] = {repetition, position, 0};
     return 0;
@@ -385,7 +402,11 @@ int EdiSegment::AddRepetition(int element) {
 
 int EdiSegment::SetElementName(int element, std::string_view name) {
     RETURN_IF_ERROR(EnsureElement(element));
-    NeedExtras().ownNames[static_cast<std::uint32_t>(element)] = name;
+    std::vector<std::string>& names = NeedExtras().ownNames;
+    if (names.size() <= static_cast<std::size_t>(element)) {
+        names.resize(static_cast<std::size_t>(element) + 1);
+    }
+    names[static_cast<std::size_t>(element)] = name;
     return 0;
 }
 

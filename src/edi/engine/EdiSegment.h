@@ -12,6 +12,7 @@
 // every definition that it ever handed out, so a segment may live as long as its engine.
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -270,5 +271,12 @@ private:
     std::size_t tagLength_ = 0;
     std::vector<Part> parts_;
     std::vector<std::uint32_t> starts_;  // for each element the part of its first repetition
+    // The component, and the sub-component, that was written last: where to look for the next one.
+    struct LastChild {
+        std::uint32_t parent = 0;
+        std::uint32_t part = 0;  // 0 for none: a segment begins with an element
+        int index = 0;
+    };
+    std::array<LastChild, 2> lastChildren_;
     mutable std::unique_ptr<Extras> extras_;
 };

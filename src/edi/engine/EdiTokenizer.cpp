@@ -92,6 +92,7 @@ int EdiTokenizer::CloseElement(bool atComponentSeparator) {
         return segment_.SetLastValue(TakeToken());
     }
     RETURN_IF_ERROR(AddFirstComponent());
+    componentIndex_ = 1;
     state_ = State::Component;
     return 0;
 }
@@ -102,6 +103,7 @@ int EdiTokenizer::AddFirstComponent() {
     const std::string token = std::move(token_);
     token_.clear();
     state_ = State::Component;
+    componentIndex_ = 0;
     const bool splits = delimiters_.subComponentSeparator != 0 && SplitsComponents();
     EscapeTracker escape;
     for (const char byte : token) {
@@ -132,17 +134,14 @@ bool EdiTokenizer::SplitsComponents() const {
     if (definition == nullptr || !definition->IsComposite()) {
         return true;
     }
-    int position = 0;
-    for (EdiElement each = element.FirstRepetition(); each; each = each.NextRepetition()) {
-        position = each.ComponentCount();
-    }
-    const SchemaElement* component = definition->GetComponent(position);
+    const SchemaElement* component = definition->GetComponent(componentIndex_);
     return component == nullptr || component->IsComposite();
 }
 
 int EdiTokenizer::CloseComponent(char byte) {
     const std::string_view value = TakeToken();
     RETURN_IF_ERROR(segment_.AddComponent(value));
+    ++componentIndex_;
     if (byte == delimiters_.subComponentSeparator) {
         RETURN_IF_ERROR(segment_.AddSubComponent(value));
     }

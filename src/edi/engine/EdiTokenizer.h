@@ -49,6 +49,7 @@ private:
 
     EdiDelimiters delimiters_;
     State state_ = State::Tag;
+    int componentIndex_ = 0;  // of the component in progress
     EscapeTracker escape_;
     std::string token_;  // as read, escapes included
     std::string value_;  // the token with its escapes resolved
