@@ -7,6 +7,8 @@
 #include <string>
 #include <vector>
 
+#include "TempFolder.h"
+
 namespace {
 
 std::string Escaped(std::string_view text, std::uint32_t codePage, bool escapeSlash = true) {
@@ -101,17 +103,16 @@ TEST(JsonDocumentTest, WritesWhatOthersRead) {
 }
 
 TEST(JsonDocumentTest, PrettyOutputGoesToAFile) {
-    const std::string path = testing::TempDir() + "json_document_test.json";
+    const TempFolder folder;
     JsonDocument document;
     document.SetPrettyPrint(true);
-    document.SetOutputFile(path);
+    document.SetOutputFile(folder.At("out.json"));
     ASSERT_EQ(WriteSample(document), 0) << document.LastErrorText();
     // jq read this file when it was made.
-    EXPECT_EQ(ReadFile(path), ReadFile(TEST_DATA "/json/pretty.json"));
-    std::remove(path.c_str());
+    EXPECT_EQ(folder.Content("out.json"), ReadFile(TEST_DATA "/json/pretty.json"));
 
     document.Reset();
-    document.SetOutputFile(testing::TempDir() + "missing_folder/out.json");
+    document.SetOutputFile(folder.At("missing_folder/out.json"));
     EXPECT_EQ(document.WriteToken("", JsonToken::StartArray), 302);
     EXPECT_STREQ(document.LastErrorText(), "Cannot open file for writing.");
 }
