@@ -1,6 +1,7 @@
 // The block as a file: two bytes of magic, the offset of the root, and the block itself.
 #include <algorithm>
 
+#include "xml/ResourceTable.h"
 #include "xml/XmlDocument.h"
 
 using namespace xml;
@@ -111,17 +112,19 @@ private:
         return IsLaterOrNone(element, kNextSibling) &&
                (parent == 0 || (parent < element && KindAt(parent) == kElementKind)) &&
                KindAt(document_.Load(element, kElementNamespace)) == kNamespaceKind &&
-               (text == 0 || KindAt(text) == kTextKind) &&
-               CountAttributes(element) == document_.Load(element, kAttributeCount);
+               (text == 0 || KindAt(text) == kTextKind) && HasItsAttributes(element);
     }
 
-    std::uint32_t CountAttributes(std::uint32_t element) const {
+    // Attributes are found by walking over those before them, so there may only be as many as the
+    // parser accepts.
+    bool HasItsAttributes(std::uint32_t element) const {
         std::uint32_t count = 0;
         for (std::uint32_t record = element + document_.Load(element, kSize);
              KindAt(record) == kAttributeKind; record += document_.Load(record, kSize)) {
             ++count;
         }
-        return count;
+        return count == document_.Load(element, kAttributeCount) &&
+               count <= ResourceTable::kMaxCount;
     }
 
     XmlDocument& document_;

@@ -3,6 +3,7 @@
 #include "TempFolder.h"
 #include "XmlTestTools.h"
 #include "xml/XmlReader.h"
+#include "xml/XmlRecords.h"
 
 using namespace std::string_view_literals;
 
@@ -161,4 +162,26 @@ TEST_F(XmlDocumentTest, DamagedFilesNeverLeadAstray) {
     EXPECT_GT(refused, content.size());
     EXPECT_EQ(loaded.LoadDomFile(folder.Put("a.dom", "\x07\x01\0\0\0\0"sv)), 0);
     EXPECT_EQ(loaded.SetXPath("/r"), 210);
+}
+
+TEST_F(XmlDocumentTest, AFileHasNoMoreAttributesThanTheParserAccepts) {
+    std::string attributes;
+    for (int i = 100; i < 356; ++i) {
+        attributes += " a" + std::to_string(i) + "=''";
+    }
+    ASSERT_EQ(reader.ParseString(("<r" + attributes + "/>").c_str()), 0);
+    const TempFolder folder;
+    ASSERT_EQ(reader.WriteDomFile(folder.At("a.dom")), 0);
+    XmlReader loaded;
+    ASSERT_EQ(loaded.LoadDomFile(folder.At("a.dom")), 0);
+
+    // One more: a copy of the last record, which the element counts.
+    std::string content = folder.Content("a.dom");
+    constexpr std::size_t kHeader = 6;
+    const std::size_t last = content.rfind("a355") - xml::kAttributeName;
+    ASSERT_EQ(content[last], xml::kAttributeKind);
+    content += content.substr(last);
+    const std::size_t root = kHeader + xml::LoadNumber(content.data() + 2);
+    xml::StoreNumber(content.data() + root + xml::kAttributeCount, 257);
+    EXPECT_EQ(loaded.LoadDomFile(folder.Put("a.dom", content)), -2);
 }
