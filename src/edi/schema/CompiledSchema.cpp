@@ -1,5 +1,7 @@
 #include "edi/schema/CompiledSchema.h"
 
+#include <unordered_map>
+
 #include "edi/schema/SchemaDocument.h"
 #include "edi/schema/SchemaLoaders.h"
 #include "xml/XmlWriter.h"
@@ -151,6 +153,8 @@ private:
 
     SchemaLoad& load_;
     SchemaDocument document_;
+    // By their text: the file repeats the list of a type for every element that has it.
+    std::unordered_map<std::string_view, std::shared_ptr<const SchemaCodeList>> codeLists_;
 };
 
 int CompiledSchemaReader::Read(SchemaTransactionSet& set) {
@@ -223,6 +227,10 @@ std::shared_ptr<const SchemaCodeList> CompiledSchemaReader::ReadCodes(const XmlN
     if (text.empty()) {
         return nullptr;
     }
+    auto& shared = codeLists_[text];
+    if (shared != nullptr) {
+        return shared;
+    }
     auto codes = std::make_shared<SchemaCodeList>();
     while (!text.empty()) {
         const std::string_view code = text.substr(0, text.find(kCodeEnd));
@@ -230,7 +238,8 @@ std::shared_ptr<const SchemaCodeList> CompiledSchemaReader::ReadCodes(const XmlN
         text.remove_prefix(std::min(code.size() + 1, text.size()));
     }
     codes->Freeze();
-    return codes;
+    shared = std::move(codes);
+    return shared;
 }
 
 int CompiledSchemaReader::ReadRule(const XmlNodeRef& element, std::vector<SchemaRule>& rules) {
