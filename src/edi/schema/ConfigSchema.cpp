@@ -1,10 +1,12 @@
 // XML configurations: the main file gives the structure of one message, ".segment" files define its
 // segments, composites and data elements, and ".codelist" files their codes.
 #include <algorithm>
+#include <set>
 #include <unordered_map>
 
 #include "edi/schema/SchemaDocument.h"
 #include "edi/schema/SchemaLoaders.h"
+#include "runtime/FileHelpers.h"
 #include "runtime/TextHelpers.h"
 
 namespace {
@@ -97,6 +99,7 @@ private:
     Definitions segments_;
     CodeLists codeLists_;
     std::vector<ConfigItem> structure_;
+    std::set<std::string> included_;  // full paths
     UniqueNames names_;
 };
 
@@ -196,9 +199,15 @@ int ConfigSchemaReader::ReadInclude(std::string_view href) {
     if (!isSegmentFile && !name.ends_with(".codelist")) {
         return 0;
     }
+    const std::string path = load_.FindFile(load_.Folder().append("/").append(href));
+    // A second reading would change nothing, but a small file could ask for thousands.
+    ByteString fullPath;
+    RETURN_IF_ERROR(GetFullPath(path, fullPath));
+    if (!included_.emplace(fullPath.View()).second) {
+        return 0;
+    }
     SchemaDocument document(load_);
     XmlNodeRef root;
-    const std::string path = load_.FindFile(load_.Folder().append("/").append(href));
     RETURN_IF_ERROR(document.Parse(path, root));
     return isSegmentFile ? ReadDefinitions(document, root, nullptr)
                          : ReadCodeLists(document, root, nullptr);
