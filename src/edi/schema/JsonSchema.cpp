@@ -13,9 +13,28 @@ namespace {
 
 constexpr Failure kBadBoolean{1099, "Error parsing boolean value."};
 constexpr Failure kIncomplete{kSchemaError, "The JSON text is incomplete."};
+constexpr Failure kTooManyValues{kSchemaError, "The JSON text has too many values."};
+constexpr int kMaxValues = 500'000;  // the dictionary of a whole release has a fifth of that
 constexpr int kUnbounded = 999999;
 
 using SharedCodes = std::shared_ptr<const SchemaCodeList>;
+
+// Builds a tree, which takes up to fifty times the memory of its text, and so must have an end.
+class SchemaJsonParser final : public JsonParser {
+public:
+    SchemaJsonParser() {
+        settings.buildDom = true;
+        settings.cacheContent = false;
+        settings.stringProcessingOptions =
+            JsonParserSettings::kStripQuotes | JsonParserSettings::kDecodeEscapes;
+    }
+    int OnEndElement(std::string_view /*name*/) override {
+        return ++values_ > kMaxValues ? ReportFailure(kTooManyValues) : 0;
+    }
+
+private:
+    int values_ = 0;
+};
 
 // An element or component of the dictionary.
 struct ElementDefinition {
@@ -96,7 +115,7 @@ private:
                       std::vector<SchemaElement>& elements);
 
     SchemaLoad& load_;
-    JsonParser transaction_;
+    SchemaJsonParser transaction_;
     std::unordered_map<std::string, SharedCodes> qualifiers_;
     std::unordered_map<std::string, std::vector<ElementDefinition>> segments_;
     UniqueNames names_;
@@ -130,10 +149,6 @@ int JsonSchemaReader::ReadFiles(SchemaTransactionSet& set) {
 }
 
 int JsonSchemaReader::ParseFile(const std::string& path, JsonParser& parser) {
-    parser.settings.buildDom = true;
-    parser.settings.cacheContent = false;
-    parser.settings.stringProcessingOptions =
-        JsonParserSettings::kStripQuotes | JsonParserSettings::kDecodeEscapes;
     CodecFileStream file;
     if (const int code = file.Open(path, CodecAccess::Read); code != 0) {
         return load_.ReportToOwner(code, path);
@@ -160,7 +175,7 @@ std::string JsonSchemaReader::FindDictionary(const std::string& release) {
 }
 
 int JsonSchemaReader::ReadDictionary(const std::string& path) {
-    JsonParser parser;
+    SchemaJsonParser parser;
     RETURN_IF_ERROR(ParseFile(path, parser));
     const JsonNode* const qualifiers = FindMember(parser.Root(), "Qualifiers");
     const JsonNode* const segments = FindMember(parser.Root(), "Segments");
