@@ -310,6 +310,13 @@ int EdiSegment::EnsureElement(int element) {
 }
 
 int EdiSegment::SetElementValue(int element, std::string_view value) {
+    if (element == ElementCount()) {
+        // Writers come here for almost every value.
+        const SchemaElement* definition = ElementDefinition(static_cast<std::uint32_t>(element));
+        if (definition == nullptr || !definition->IsComposite()) {
+            return AddElement(value);
+        }
+    }
     RETURN_IF_ERROR(EnsureElement(element));
     const EdiElement target = GetElement(element);
     if (target.IsComposite()) {

@@ -97,6 +97,21 @@ int RenderElement(const EdiElement& element, const EdiDelimiters& delimiters, bo
     return 0;
 }
 
+int RenderElementAt(const EdiSegment& segment, int index, const EdiDelimiters& delimiters,
+                    bool keepAll, ByteString& out) {
+    std::string_view value;
+    const SchemaSegment* bound = segment.Definition();
+    const SchemaElement* definition = bound == nullptr ? nullptr : bound->GetElement(index);
+    const bool isPlain = segment.GetPlainValue(index, value) &&
+                         (definition == nullptr || !definition->IsComposite());
+    if (!isPlain) {
+        return RenderElement(segment.GetElement(index), delimiters, keepAll, segment.Owner(), out);
+    }
+    // As most are, and without the detour over handles.
+    const bool isLeftOut = value.empty() && (definition == nullptr || definition->IsOptional());
+    return isLeftOut ? 0 : FormatValue(definition, value, delimiters, segment.Owner(), out);
+}
+
 }  // namespace
 
 int EscapeValue(std::string_view value, const EdiDelimiters& delimiters, ObjectBase* owner,
@@ -181,8 +196,7 @@ int RenderSegment(const EdiSegment& segment, const EdiDelimiters& delimiters, in
         if (separator != 0) {
             RETURN_IF_ERROR(out.AppendChar(separator));
         }
-        RETURN_IF_ERROR(
-            RenderElement(segment.GetElement(i), delimiters, keepAll, segment.Owner(), out));
+        RETURN_IF_ERROR(RenderElementAt(segment, i, delimiters, keepAll, out));
     }
     return delimiters.segmentTerminator == 0 ? 0 : out.AppendChar(delimiters.segmentTerminator);
 }
