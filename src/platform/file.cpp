@@ -81,11 +81,11 @@ std::uint32_t OpenPath(std::string_view path, FileMode mode, bool readOnlyAttrib
     return 0;
 }
 
-void CloseFile(int fd) {
+std::uint32_t CloseFile(int fd) {
     // A child process that the host is just starting may hold a copy of the descriptor, and with
     // it the lock, until it runs its program.
     flock(fd, LOCK_UN);
-    close(fd);
+    return close(fd) == 0 || errno == EINTR ? 0 : FailWith(errno);
 }
 
 std::int64_t ReadBytes(int fd, void* out, std::size_t size) {

@@ -26,7 +26,9 @@ enum class FileMode {
 // `readOnlyAttribute` marks the file read-only for later openings (Replace and CreateNew).
 [[nodiscard]] std::uint32_t OpenPath(std::string_view path, FileMode mode, bool readOnlyAttribute,
                                      int* fd);
-void CloseFile(int fd);
+// Fails when the system lost what was written before, as network volumes may tell only now. The
+// descriptor is closed in any case.
+std::uint32_t CloseFile(int fd);
 
 // One read: what is there, up to `size` bytes. 0 is the end of the file.
 std::int64_t ReadBytes(int fd, void* out, std::size_t size);

@@ -198,3 +198,11 @@ int CodecFileStream::Flush() {
     WriteBuffered();
     return Error();
 }
+
+int CodecFileStream::CloseSource() {
+    WriteBuffered();
+    if (file_.Finish() != 0 && Error() == 0) {
+        SetError(kCodecWriteFailed);
+    }
+    return Error();
+}

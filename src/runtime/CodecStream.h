@@ -57,8 +57,8 @@ public:
     // Writes what the stream has buffered and returns the error field. Nothing is known to be
     // stored before this returned 0.
     virtual int Flush() { return error_; }
-    // Closes a source that the stream owns.
-    virtual int CloseSource() { return 0; }
+    // Closes what the stream owns and returns the error field.
+    virtual int CloseSource() { return Flush(); }
 
     virtual std::uint64_t GetTotalSize64() const { return totalSize_; }
     std::uint64_t BytesDone() const { return bytesDone_; }
@@ -114,6 +114,8 @@ public:
     [[nodiscard]] int NextPart() override;
     int WriteString(std::string_view bytes) override;
     int Flush() override;
+    // Writes what is left; only now are written files known to be whole.
+    int CloseSource() override;
 
 protected:
     void Refill() override;

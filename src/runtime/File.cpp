@@ -1,5 +1,7 @@
 #include "runtime/File.h"
 
+#include <utility>
+
 #include "platform/text.h"
 #include "runtime/FileHelpers.h"
 
@@ -124,11 +126,13 @@ std::int64_t File::GetSize() const {
 }
 
 int File::Close() {
-    if (IsOpen()) {
-        platform::CloseFile(fd_);
-        fd_ = -1;
-    }
+    (void)Finish();
     return 0;
+}
+
+int File::Finish() {
+    const int fd = std::exchange(fd_, -1);
+    return fd < 0 || platform::CloseFile(fd) == 0 ? 0 : kFileWriteFailed;
 }
 
 int File::DeletePath(const DualString& name) {

@@ -70,6 +70,8 @@ public:
     std::int64_t Seek(std::int64_t offset, int origin);
     std::int64_t GetSize() const;  // -1 on failure
     int Close();                   // always 0
+    // Closes a written file; 7 when the system lost some of it.
+    [[nodiscard]] int Finish();
 
     // Deletes a file by name; 0, or 1 on failure.
     [[nodiscard]] static int DeletePath(const DualString& name);

@@ -1,6 +1,7 @@
 #include "runtime/CodecStream.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include "TempFolder.h"
 #include "runtime/codec/Codec.h"
@@ -115,6 +116,17 @@ TEST(CodecFileStreamTest, AnswersTheCodeOfEachFailure) {
     EXPECT_EQ(replaces.PutChar('a'), 0);  // still in the buffer
     EXPECT_EQ(replaces.Flush(), kCodecWriteFailed);
     EXPECT_EQ(replaces.WriteString(std::string(5000, 'a')), kCodecWriteFailed);
+}
+
+TEST(CodecFileStreamTest, TellsWhenClosingFails) {
+    const TempFolder folder;
+    const int next = dup(0);  // the number that the file will get
+    close(next);
+    CodecFileStream stream;
+    ASSERT_EQ(stream.Open(folder.At("new"), CodecAccess::Write), 0);
+    EXPECT_EQ(stream.Flush(), 0);
+    ASSERT_EQ(close(next), 0);
+    EXPECT_EQ(stream.CloseSource(), kCodecWriteFailed);
 }
 
 TEST(CodecFileStreamTest, WritesAndReadsNumberedParts) {
