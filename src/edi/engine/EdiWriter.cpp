@@ -116,7 +116,7 @@ int EdiWriter::OpenOutputFile() {
 int EdiWriter::CloseOutput() {
     ++document_;
     const std::unique_ptr<CodecStream> output = std::move(output_);
-    return output == nullptr ? 0 : ReportOutput(output->Flush());
+    return output == nullptr ? 0 : ReportOutput(output->CloseSource());
 }
 
 int EdiWriter::ReportOutput(int code) {
@@ -200,7 +200,10 @@ int EdiWriter::OpenInterchange(std::string_view version) {
 }
 
 int EdiWriter::WriteServiceString() {
-    if (!includeUna_ || serviceStringWritten_) {
+    // A document whose separators are not the usual ones cannot be read without it.
+    EdiDelimiters usual = Standard().Table().delimiters;
+    usual.repetitionSeparator = Standard().Delimiters().repetitionSeparator;
+    if (!includeUna_ || (serviceStringWritten_ && Standard().Delimiters() == usual)) {
         return 0;
     }
     serviceStringWritten_ = true;

@@ -354,6 +354,16 @@ TEST(WritersTest, EndsWhatIsOpenBeforeItStartsTheNext) {
     }
 }
 
+// The second document has no UNA, unless its separators are unusual.
+TEST(WritersTest, WritesTheServiceStringWhereItIsNeeded) {
+    const std::string document = "StartInterchange\n|UNOC:3|S:|R:|260709:1200|42\nEndInterchange\n";
+    WriterHost writer(EXPORTS_OF(EDIFACTWriter));
+    ASSERT_EQ(writer.Run(document + document), 0);
+    EXPECT_EQ(writer.Output(), "UNB+UNOC:3+S+R+260709:1200+42'UNZ+0+42'");
+    ASSERT_EQ(writer.Run("Config ElementDelimiter=/\n" + document), 0);
+    EXPECT_EQ(writer.Output(), "UNA:/.?*'UNB/UNOC:3/S/R/260709:1200/42'UNZ/0/42'");
+}
+
 TEST(WritersTest, KeepsPropertiesAndSettingsWithinTheirRules) {
     WriterHost writer;
     EXPECT_EQ(writer.Set(kFileWriteMode, 1), 0);
