@@ -1,100 +1,24 @@
 // The five reader components, through the shared library and as a host uses them.
 #include <gtest/gtest.h>
 
-#include <functional>
 #include <string>
 
-#include "quorveledi.h"
+#include "components/ComponentHost.h"
 
 namespace {
 
 // The ids are the same for all five.
 #define ID(name) QUORVELEDI_X12READER_##name
 
-struct Exports {
-    decltype(&QuorvelEDI_X12Reader_Create) create;
-    decltype(&QuorvelEDI_X12Reader_Destroy) destroy;
-    decltype(&QuorvelEDI_X12Reader_Get) get;
-    decltype(&QuorvelEDI_X12Reader_Set) set;
-    decltype(&QuorvelEDI_X12Reader_Do) run;
-    decltype(&QuorvelEDI_X12Reader_CheckIndex) checkIndex;
-    decltype(&QuorvelEDI_X12Reader_GetLastError) lastError;
-    decltype(&QuorvelEDI_X12Reader_GetLastErrorCode) lastErrorCode;
-    decltype(&QuorvelEDI_X12Reader_GetEventError) eventError;
-    decltype(&QuorvelEDI_X12Reader_GetEventErrorCode) eventErrorCode;
-};
-#define EXPORTS_OF(name)                                                                     \
-    {                                                                                        \
-        QuorvelEDI_##name##_Create, QuorvelEDI_##name##_Destroy, QuorvelEDI_##name##_Get,    \
-            QuorvelEDI_##name##_Set, QuorvelEDI_##name##_Do, QuorvelEDI_##name##_CheckIndex, \
-            QuorvelEDI_##name##_GetLastError, QuorvelEDI_##name##_GetLastErrorCode,          \
-            QuorvelEDI_##name##_GetEventError, QuorvelEDI_##name##_GetEventErrorCode         \
-    }
-constexpr Exports kX12 = EXPORTS_OF(X12Reader);
-constexpr Exports kEdifact = EXPORTS_OF(EDIFACTReader);
-constexpr Exports kTradacoms = EXPORTS_OF(TRADACOMSReader);
-constexpr Exports kVda = EXPORTS_OF(VDAReader);
-constexpr Exports kHl7 = EXPORTS_OF(HL7Reader);
-
-class Reader {
+class Reader : public ComponentHost {
 public:
-    explicit Reader(const Exports& exports = kX12)
-        : exports_(exports), self_(exports.create(&Reader::OnEvent, this, nullptr, 0)) {}
-    ~Reader() { Destroy(); }
+    explicit Reader(const ComponentExports& exports = EXPORTS_OF(X12Reader))
+        : ComponentHost(exports) {}
 
-    void Destroy() {
-        exports_.destroy(self_);
-        self_ = nullptr;
-    }
-    int Number(int property, int index = 0) {
-        return QUORVELEDI_TO_INT(exports_.get(self_, property, index, nullptr, nullptr));
-    }
-    std::string Text(int property, int index = 0) {
-        const void* text = exports_.get(self_, property, index, nullptr, nullptr);
-        return text == nullptr ? "(null)" : static_cast<const char*>(text);
-    }
-    std::int64_t BytesParsed() {
-        std::int64_t value = -1;
-        exports_.get(self_, ID(BYTES_PARSED), 0, nullptr, &value);
-        return value;
-    }
-    int Set(int property, const std::string& text) {
-        return exports_.set(self_, property, 0, text.c_str(), 0);
-    }
-    int SetNumber(int property, int value, int index = 0) {
-        return exports_.set(self_, property, index, QUORVELEDI_INT(value), 0);
-    }
-    // With one text as its argument; the result is that of the second place.
-    int Call(int method, const std::string& argument = "") {
-        void* arguments[4] = {const_cast<char*>(argument.c_str())};
-        int lengths[4] = {};
-        const int code = exports_.run(self_, method, 1, arguments, lengths, nullptr);
-        first = arguments[0];
-        second = arguments[1];
-        return code;
-    }
     int Parse(const std::string& text) {
         EXPECT_EQ(Set(ID(INPUT_DATA), text), 0);
         return Call(ID(DO_PARSE));
     }
-    int CheckIndex(int property, int index) { return exports_.checkIndex(self_, property, index); }
-    std::string LastError() { return exports_.lastError(self_); }
-    int LastErrorCode() { return exports_.lastErrorCode(self_); }
-    std::string EventError() { return exports_.eventError(self_); }
-    int EventErrorCode() { return exports_.eventErrorCode(self_); }
-
-    std::function<int(int event, void** parameters)> handler;
-    void* first = nullptr;
-    void* second = nullptr;
-
-private:
-    static int OnEvent(void* self, int event, int, void* parameters[], int[]) {
-        const auto& handler = static_cast<Reader*>(self)->handler;
-        return handler ? handler(event, parameters) : 0;
-    }
-
-    const Exports& exports_;
-    void* self_;
 };
 
 const std::string kOrder =
@@ -105,18 +29,21 @@ const std::string kOrder =
 
 TEST(ReadersTest, EachReadsItsOwnStandard) {
     const struct {
-        const Exports& exports;
+        ComponentExports exports;
         const char* input;
         const char* transaction;  // tag, control number, code
         const char* version;
     } kCases[] = {
-        {kX12, kOrder.c_str(), "ST 0001 850", "004010"},
-        {kEdifact, "UNB+UNOC:3+A+C+260709:1200+7'UNH+1+ORDERS:D:96A:UN'UNT+2+1'UNZ+1+7'",
-         "UNH 1 ORDERS", "D96A"},
-        {kTradacoms, "STX=ANA:1+S:S+R:R+260709:120000+X'MHD=1+ORDHDR:9'MTR=2'END=1'",
-         "MHD 1 ORDHDR", "9"},
-        {kVda, "51102110259012323625   00022000232401 231\r\n", "TXS 00023 511", "02"},
-        {kHl7, "MSH|^~\\&|A|B|C|D|2026||ADT^A01|1|P|2.3\rPID|1\r", "MSH 1 ADT_A01", "2.3"},
+        {EXPORTS_OF(X12Reader), kOrder.c_str(), "ST 0001 850", "004010"},
+        {EXPORTS_OF(EDIFACTReader),
+         "UNB+UNOC:3+A+C+260709:1200+7'UNH+1+ORDERS:D:96A:UN'UNT+2+1'UNZ+1+7'", "UNH 1 ORDERS",
+         "D96A"},
+        {EXPORTS_OF(TRADACOMSReader),
+         "STX=ANA:1+S:S+R:R+260709:120000+X'MHD=1+ORDHDR:9'MTR=2'END=1'", "MHD 1 ORDHDR", "9"},
+        {EXPORTS_OF(VDAReader), "51102110259012323625   00022000232401 231\r\n", "TXS 00023 511",
+         "02"},
+        {EXPORTS_OF(HL7Reader), "MSH|^~\\&|A|B|C|D|2026||ADT^A01|1|P|2.3\rPID|1\r", "MSH 1 ADT_A01",
+         "2.3"},
     };
     for (const auto& c : kCases) {
         SCOPED_TRACE(c.input);
@@ -158,7 +85,7 @@ TEST(ReadersTest, WithoutTreeTheEventsTellTheirSegment) {
     };
     EXPECT_EQ(reader.Parse(kOrder), 0);
     EXPECT_EQ(nodes, "ISA4#1 GS11#2 ST6#3 BEG7#4 REF7#5 PO17#6 CTT7#7 SE9#8 GE10#9 IEA5#10 ");
-    EXPECT_EQ(reader.BytesParsed(), static_cast<std::int64_t>(kOrder.size()));
+    EXPECT_EQ(reader.Int64(ID(BYTES_PARSED)), static_cast<std::int64_t>(kOrder.size()));
     EXPECT_EQ(reader.Set(ID(XPATH), "/"), 1013);
     EXPECT_EQ(reader.Call(ID(DO_TRY_SET_XPATH), "/"), 0);
     EXPECT_EQ(reader.second, nullptr);

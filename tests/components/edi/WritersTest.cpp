@@ -21,16 +21,20 @@ class WriterHost : public ComponentHost {
 public:
     explicit WriterHost(const ComponentExports& exports = EXPORTS_OF(X12Writer))
         : ComponentHost(exports) {
-        onEvent = [this](const HostEvent& event) {
-            if (event.id == QUORVELEDI_X12WRITER_ON_ERROR) {
-                events += "Error " + std::to_string(event.Number(0)) + " " + event.Text(1) + "\n";
-            } else if (event.id == QUORVELEDI_X12WRITER_ON_OUTPUT) {
-                output += event.Bytes(0) + "\n";
+        handler = [this](int event, void** parameters) {
+            const auto text = [parameters](int i) {
+                return std::string(static_cast<const char*>(parameters[i]));
+            };
+            const auto number = [parameters](int i) {
+                return std::to_string(QUORVELEDI_TO_INT(parameters[i]));
+            };
+            if (event == QUORVELEDI_X12WRITER_ON_ERROR) {
+                events += "Error " + number(0) + " " + text(1) + "\n";
+            } else if (event == QUORVELEDI_X12WRITER_ON_OUTPUT) {
+                output.append(text(0), 0, static_cast<std::size_t>(lengths[0])).append("\n");
             } else {
-                events += "Warning " + std::to_string(event.Number(0)) + " " + event.Text(1) +
-                          " #" + std::to_string(event.Number(2)) + " " + event.Text(3) + " " +
-                          event.Text(4) + "/" + event.Text(5) + " at " +
-                          std::to_string(event.Number(6)) + "\n";
+                events += "Warning " + number(0) + " " + text(1) + " #" + number(2) + " " +
+                          text(3) + " " + text(4) + "/" + text(5) + " at " + number(6) + "\n";
             }
             return 0;
         };
@@ -42,21 +46,22 @@ public:
         for (std::string line; std::getline(lines, line);) {
             const int code = line.starts_with('|')   ? WriteElements(line.substr(1))
                              : line.starts_with('+') ? WriteSegment(line.substr(1))
-                                                     : Call(line);
+                                                     : RunLine(line);
             if (code != 0) {
                 return code;
             }
         }
         return 0;
     }
-    int Config(const std::string& request) { return Do(QUORVELEDI_X12WRITER_DO_CONFIG, {request}); }
-    std::string Output() { return GetBytes(kOutputData); }
+    int Config(const std::string& request) { return Call(QUORVELEDI_X12WRITER_DO_CONFIG, request); }
+    std::string Output() { return Bytes(kOutputData); }
+    std::string Reply() const { return static_cast<const char*>(second); }
 
     std::string events;
     std::string output;  // each piece as a line
 
 private:
-    int Call(const std::string& line) {
+    int RunLine(const std::string& line) {
         static constexpr struct {
             const char* name;
             int id;
@@ -85,7 +90,7 @@ private:
         const std::size_t space = std::min(line.find(' '), line.size());
         for (const auto& method : kMethods) {
             if (line.substr(0, space) == method.name) {
-                return Do(method.id, {line.substr(std::min(space + 1, line.size()))});
+                return Call(method.id, line.substr(std::min(space + 1, line.size())));
             }
         }
         ADD_FAILURE() << "no such method: " << line;
@@ -94,7 +99,7 @@ private:
 
     int WriteSegment(const std::string& text) {
         const std::size_t bar = std::min(text.find('|'), text.size());
-        const int code = Call("StartSegment " + text.substr(0, bar));
+        const int code = RunLine("StartSegment " + text.substr(0, bar));
         return code != 0 || bar == text.size() ? code : WriteElements(text.substr(bar + 1));
     }
 
@@ -102,20 +107,20 @@ private:
         std::istringstream elements(text);
         int code = 0;
         for (std::string value; code == 0 && std::getline(elements, value, '|');) {
-            code = value == "-"                           ? Call("SkipElement")
-                   : value.find(':') == std::string::npos ? Call("WriteElementString " + value)
+            code = value == "-"                           ? RunLine("SkipElement")
+                   : value.find(':') == std::string::npos ? RunLine("WriteElementString " + value)
                                                           : WriteComponents(value);
         }
         return code;
     }
 
     int WriteComponents(const std::string& text) {
-        int code = Call("StartElement");
+        int code = RunLine("StartElement");
         std::istringstream components(text);
         for (std::string value; code == 0 && std::getline(components, value, ':');) {
-            code = Call("WriteComponentString " + value);
+            code = RunLine("WriteComponentString " + value);
         }
-        return code != 0 ? code : Call("EndElement");
+        return code != 0 ? code : RunLine("EndElement");
     }
 };
 
@@ -229,7 +234,7 @@ TEST(WritersTest, WritesWhatOthersRead) {
     for (const auto& c : kCases) {
         SCOPED_TRACE(c.name);
         WriterHost writer(c.exports);
-        ASSERT_EQ(writer.Do(QUORVELEDI_X12WRITER_DO_LOAD_SCHEMA, {kSchema}), 0);
+        ASSERT_EQ(writer.Call(QUORVELEDI_X12WRITER_DO_LOAD_SCHEMA, kSchema), 0);
         EXPECT_EQ(writer.Run("Config StrictSchemaValidation=Fail\n" +
                              Load(std::string(c.name) + ".calls")),
                   0)
@@ -366,33 +371,33 @@ TEST(WritersTest, WritesTheServiceStringWhereItIsNeeded) {
 
 TEST(WritersTest, KeepsPropertiesAndSettingsWithinTheirRules) {
     WriterHost writer;
-    EXPECT_EQ(writer.Set(kFileWriteMode, 1), 0);
-    EXPECT_EQ(writer.Set(kFileWriteMode, 2), 1000);
+    EXPECT_EQ(writer.SetNumber(kFileWriteMode, 1), 0);
+    EXPECT_EQ(writer.SetNumber(kFileWriteMode, 2), 1000);
     EXPECT_EQ(writer.LastError(), "Appending is not currently supported.");
-    EXPECT_EQ(writer.GetNumber(kFileWriteMode), 1);
-    EXPECT_EQ(writer.Set(kFileWriteMode, 7), 0);
-    EXPECT_EQ(writer.GetNumber(kFileWriteMode), 0);
+    EXPECT_EQ(writer.Number(kFileWriteMode), 1);
+    EXPECT_EQ(writer.SetNumber(kFileWriteMode, 7), 0);
+    EXPECT_EQ(writer.Number(kFileWriteMode), 0);
     EXPECT_EQ(writer.Set(kOutputData, "text"), -1);
 
-    ASSERT_EQ(writer.Set(kSuffix, 3), 0);
+    ASSERT_EQ(writer.SetNumber(kSuffix, 3), 0);
     ASSERT_EQ(writer.Run("Config ElementDelimiter=+\n" + std::string(kX12Header)), 0);
     // What would change the syntax in the middle of a document is ignored.
-    EXPECT_EQ(writer.Set(kSuffix, 1), 0);
-    EXPECT_EQ(writer.GetNumber(kSuffix), 3);
+    EXPECT_EQ(writer.SetNumber(kSuffix, 1), 0);
+    EXPECT_EQ(writer.Number(kSuffix), 3);
     ASSERT_EQ(writer.Config("ElementDelimiter=*"), 0);
     ASSERT_EQ(writer.Config("ElementDelimiter"), 0);
-    EXPECT_EQ(writer.reply, "+");
+    EXPECT_EQ(writer.Reply(), "+");
     writer.output.clear();
     ASSERT_EQ(writer.Run("StartTransaction 1\n|1|2\nEndSegment\nWriteElementString"), 1010);
     EXPECT_TRUE(writer.output.ends_with("~\n\r\n\nST+1+2~\n\r\n\n")) << writer.output;
 
     // Reset drops the document; settings and delimiters stay.
     ASSERT_EQ(writer.Run("Config TransactionOnly=true\nReset"), 0);
-    EXPECT_EQ(writer.Output() + std::to_string(writer.GetNumber(kSuffix)), "0");
+    EXPECT_EQ(writer.Output() + std::to_string(writer.Number(kSuffix)), "0");
     ASSERT_EQ(writer.Config("TransactionOnly"), 0);
-    EXPECT_EQ(writer.reply, "True");
+    EXPECT_EQ(writer.Reply(), "True");
     ASSERT_EQ(writer.Config("ElementDelimiter"), 0);
-    EXPECT_EQ(writer.reply, "+");
+    EXPECT_EQ(writer.Reply(), "+");
 }
 
 TEST(WritersTest, WarnsOfWhatDoesNotFitTheSchema) {
@@ -424,7 +429,7 @@ TEST(WritersTest, WritesFiles) {
     EXPECT_EQ(writer.LastError(), text);
     EXPECT_EQ(writer.events, "Error 306 " + text + "\n");
     // Nor is the file emptied for a document that cannot begin.
-    ASSERT_EQ(writer.Set(kFileWriteMode, 1), 0);
+    ASSERT_EQ(writer.SetNumber(kFileWriteMode, 1), 0);
     EXPECT_EQ(writer.Run("Config SegmentDelimiter=\nStartInterchange 00401"), 1010);
     EXPECT_EQ(folder.Content("order.edi"), "kept");
 
@@ -442,7 +447,7 @@ TEST(WritersTest, WritesFiles) {
 TEST(WritersTest, ReportsAFullDisk) {
     for (const int segments : {1, 20000}) {
         WriterHost writer;
-        ASSERT_EQ(writer.Set(kFileWriteMode, 1), 0);
+        ASSERT_EQ(writer.SetNumber(kFileWriteMode, 1), 0);
         ASSERT_EQ(writer.Set(kOutputFile, "/dev/full"), 0);
         ASSERT_EQ(writer.Run(std::string(kX12Header) + "StartTransaction 850\n|850|0001"), 0);
         int code = 0;
@@ -478,8 +483,8 @@ TEST(WritersTest, LetsHandlersCallTheWriter) {
         SCOPED_TRACE(std::string(c.call) + " in event " + std::to_string(c.at));
         WriterHost writer;
         bool inside = false;
-        writer.onEvent = [&](const HostEvent& event) {
-            if (event.id == c.at && !inside) {
+        writer.handler = [&](int event, void**) {
+            if (event == c.at && !inside) {
                 inside = true;
                 (void)writer.Run(c.call);
                 inside = false;
@@ -489,24 +494,20 @@ TEST(WritersTest, LetsHandlersCallTheWriter) {
         (void)writer.Run("LoadSchema " + kSchema + "\n" + kX12Header +
                          "StartTransaction 850\n|850|0001\n+BEG|99|SA|4711||20260709\n+N1|XX\n"
                          "EndInterchange");
-        writer.onEvent = nullptr;
+        writer.handler = nullptr;
         ASSERT_EQ(writer.Run("Reset\n" + std::string(kX12Header) + "EndInterchange"), 0);
         EXPECT_EQ(writer.Output(), std::string(kIsa) + "IEA*0*000000001~");
     }
 }
 
 TEST(WritersTest, GoesWhenAHandlerDestroysIt) {
-    auto* writer = new WriterHost;
-    const ComponentExports exports = writer->Exports();
-    void* instance = exports.create(
-        [](void* self, int, int, void**, int*) {
-            return EXPORTS_OF(X12Writer).destroy(*static_cast<void**>(self));
-        },
-        &instance, nullptr, 0);
-    delete writer;
-    void* arguments[2] = {};
-    int lengths[2] = {};
-    EXPECT_EQ(exports.run(instance, QUORVELEDI_X12WRITER_DO_START_TRANSACTION, 1, arguments,
-                          lengths, nullptr),
-              0);
+    WriterHost writer;
+    int events = 0;
+    writer.handler = [&](int, void**) {
+        ++events;
+        writer.Destroy();
+        return 0;
+    };
+    EXPECT_EQ(writer.Call(QUORVELEDI_X12WRITER_DO_START_TRANSACTION, "850"), 0);
+    EXPECT_EQ(events, 1);
 }
