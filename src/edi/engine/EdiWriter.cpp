@@ -109,8 +109,9 @@ int EdiWriter::OpenOutputFile() {
                              {"File \"", outputFile_.View(),
                               "\" exists and FileWriteMode is not set to overwrite or append."});
     }
+    RETURN_IF_ERROR(ReportOutput(code));
     output_ = std::move(file);
-    return ReportOutput(code);
+    return 0;
 }
 
 int EdiWriter::CloseOutput() {
@@ -120,10 +121,11 @@ int EdiWriter::CloseOutput() {
 }
 
 int EdiWriter::ReportOutput(int code) {
-    if (code == 0 || code == kOutOfMemory.code) {
-        return code == 0 ? 0 : ReportFailure(kOutOfMemory);
+    if (code == 0) {
+        return 0;
     }
-    return ReportFailure(code, CodecErrorText(code));
+    return code == kOutOfMemory.code ? ReportFailure(kOutOfMemory)
+                                     : ReportFailure(code, CodecErrorText(code));
 }
 
 // Everything is stored before the first event: its handler may write on, or end the document.
