@@ -1,6 +1,18 @@
 #include "xml/XmlEscape.h"
 
+#include <algorithm>
+#include <array>
+
 namespace {
+
+constexpr std::array<bool, 256> MakeMarkupBytes() {
+    std::array<bool, 256> bytes{};
+    for (const char c : {'<', '>', '&', '\'', '"'}) {
+        bytes[static_cast<unsigned char>(c)] = true;
+    }
+    return bytes;
+}
+constexpr std::array<bool, 256> kMarkupBytes = MakeMarkupBytes();
 
 std::string_view EntityOf(char c) {
     switch (c) {
@@ -20,14 +32,16 @@ std::string_view EntityOf(char c) {
 }  // namespace
 
 int XmlEscape(std::string_view text, ByteString& out) {
-    while (!text.empty()) {
-        const std::size_t special = text.find_first_of("<>&'\"");
-        RETURN_IF_ERROR(out.Append(text.substr(0, special)));
-        if (special == std::string_view::npos) {
-            break;
+    const auto isMarkup = [](char c) { return kMarkupBytes[static_cast<unsigned char>(c)]; };
+    const char* at = text.data();
+    const char* const end = at + text.size();
+    while (true) {
+        const char* const special = std::find_if(at, end, isMarkup);
+        RETURN_IF_ERROR(out.Append(at, special - at));
+        if (special == end) {
+            return 0;
         }
-        RETURN_IF_ERROR(out.Append(EntityOf(text[special])));
-        text.remove_prefix(special + 1);
+        RETURN_IF_ERROR(out.Append(EntityOf(*special)));
+        at = special + 1;
     }
-    return 0;
 }

@@ -5,8 +5,8 @@
 // neither, and takes attributes without quotes or values and the text of SCRIPT elements as it is.
 //
 // The parser reads 8-bit text, in which characters beyond ASCII of UTF-8, UTF-16 and UTF-32 input
-// are references (XmlInputDecoder). References are decoded only while a document is built; else the
-// events carry them as they are. Shift-JIS needs no mode of its own: no trail byte looks like
+// are references (XmlInputDecoder). References are decoded while a document is built, or when the
+// settings ask for it; else the events carry them as they are. Shift-JIS needs no mode of its own: no trail byte looks like
 // markup.
 //
 // A parser is made and reset for every segment of the XML form of EDI: both cost what was used, not
@@ -32,6 +32,7 @@ struct XmlParserSettings {
     bool allowMoreThanOneRoot = true;     // these two hold while a document is built
     bool allowTextOutsideRoot = true;
     bool allowLeadingDigit = false;  // digits may start names
+    bool decodeReferences = false;  // for the events too, not only while a document is built
     bool disableEvalEntityEvent = false;
     bool keepOriginalText = true;  // the whole input, for GetOriginalText
     std::uint32_t codePage = 0;    // into which references are decoded

@@ -110,7 +110,7 @@ int XmlParser::ReportWhitespace(std::string_view text) {
 int XmlParser::ResolveEntity(std::string_view name, bool terminated) {
     entity_.Recycle();
     bool decoded = false;
-    if (buildDocument_) {
+    if (buildDocument_ || settings.decodeReferences) {
         RETURN_IF_ERROR(DecodeEntity(name, decoded));
     }
     if (!decoded) {
