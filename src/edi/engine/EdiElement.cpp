@@ -92,6 +92,10 @@ std::string_view EdiElement::GetName() const {
     return segment_->NameOf(element_);
 }
 
+std::string_view EdiElement::GivenName() const {
+    return segment_->GivenNameOf(element_);
+}
+
 std::string_view EdiElement::Alias() const {
     const SchemaElement* definition = Definition();
     return definition == nullptr ? std::string_view("") : std::string_view(definition->alias);

@@ -33,6 +33,9 @@ void EdiParser::ResetState() {
     scanner_.Reset();
     tokenizer_.Reset();
     records_.Reset();
+    if (standard_ != nullptr) {
+        standard_->RestartDocument();
+    }
     envelope_ = {};
     cursor_.Clear();
     schema_.reset();
@@ -90,11 +93,6 @@ void EdiParser::EndUnit() {
 
 // Takes the delimiters that are in force now: a handler of StartInterchange may have changed them.
 void EdiParser::StartBody(bool anyLineEnd) {
-    const StandardId id = standard_->Id();
-    if (id == StandardId::XmlInput || id == StandardId::JsonInput) {
-        reading_ = Reading::Document;
-        return;
-    }
     if (standard_->GetFixedTagLength() > 0) {
         reading_ = Reading::Records;
         return;
@@ -234,34 +232,21 @@ int EdiParser::ResolveRecord(bool versionRead) {
 // --- The XML and JSON forms ---
 
 int EdiParser::ReadDocument(std::string_view block, std::size_t& used) {
-    const char end = standard_->Id() == StandardId::XmlInput ? '>' : '}';
-    const std::size_t found = block.find(end);
-    used = found == std::string_view::npos ? block.size() : found + 1;
-    unit_.append(block.substr(0, used));
-    const bool endsUnit = found != std::string_view::npos;
-    RETURN_IF_ERROR(TakeBytes(block.substr(0, used), endsUnit));
-    return endsUnit ? ParseUnit() : 0;
-}
-
-int EdiParser::ParseUnit() {
-    const bool isXml = standard_->Id() == StandardId::XmlInput;
-    ByteString consumed;
-    ByteString error;
-    segment_.Reset();
-    const bool complete = isXml ? standard_->ParseXml(unit_, consumed, error, segment_)
-                                : standard_->ParseJson(unit_, error, segment_);
-    const bool hasSegment = complete && !segment_.Tag().empty();
-    if (hasSegment || !consumed.IsEmpty() || !isXml) {
-        unit_.clear();
+    using Step = EdiStandard::DocumentStep;
+    Step step = Step::More;
+    const int code = standard_->ReadDocument(block, used, segment_, step);
+    RETURN_IF_ERROR(TakeBytes(block.substr(0, used), code != 0 || step != Step::More));
+    RETURN_IF_ERROR(code);
+    if (step == Step::Skipped) {
+        raw_.clear();
+        EndUnit();
     }
-    if (hasSegment) {
-        return FinishSegment();
+    if (step != Step::SegmentRead) {
+        return 0;
     }
-    if (consumed.IsEmpty() && !error.IsEmpty()) {
-        return owner_.ReportFailure(1099, error.View());
-    }
-    EndUnit();
-    return 0;
+    reading_ = Reading::Document;
+    delimitersKnown_ = standard_->DelimitersFromDocument();
+    return FinishSegment();
 }
 
 // --- The end of the input ---

@@ -82,7 +82,6 @@ private:
     int ReadDocument(std::string_view block, std::size_t& used);
     int ResolveTag();
     int ResolveRecord(bool versionRead);
-    int ParseUnit();
     // Counts and keeps what was read. After a unit that raises events, EndUnit follows.
     int TakeBytes(std::string_view bytes, bool endsUnit);
     void EndUnit();
@@ -151,7 +150,7 @@ private:
 
     Reading reading_ = Reading::Header;
     std::string raw_;
-    std::string unit_;  // an interchange header in progress, or a piece of an XML or JSON document
+    std::string unit_;              // an interchange header in progress
     int headerSeparators_ = 0;      // of an X12 header
     std::size_t headerLength_ = 0;  // of an X12 header, once the separators tell it
     bool headerEscaped_ = false;

@@ -211,7 +211,7 @@ void EdiSegment::AppendJoined(std::uint32_t part, std::string& out) const {
     }
 }
 
-std::string_view EdiSegment::NameOf(std::uint32_t element) const {
+std::string_view EdiSegment::GivenNameOf(std::uint32_t element) const {
     if (extras_ != nullptr && element < extras_->ownNames.size() &&
         !extras_->ownNames[element].empty()) {
         return extras_->ownNames[element];
@@ -220,8 +220,13 @@ std::string_view EdiSegment::NameOf(std::uint32_t element) const {
     if (definition != nullptr && useSchemaNames_ && !definition->alias.empty()) {
         return definition->alias;
     }
-    if (definition != nullptr && !definition->id.empty()) {
-        return definition->id;
+    return definition == nullptr ? std::string_view("") : std::string_view(definition->id);
+}
+
+std::string_view EdiSegment::NameOf(std::uint32_t element) const {
+    const std::string_view given = GivenNameOf(element);
+    if (!given.empty()) {
+        return given;
     }
     std::vector<std::string>& names = NeedExtras().positionNames;
     if (names.size() < starts_.size()) {

@@ -72,6 +72,8 @@ public:
     // The id of the definition, or its alias when schema names are asked for; without definition
     // the tag and the position (BEG01). NUL-ended.
     std::string_view GetName() const;
+    // The same, but empty where only the position gives a name.
+    std::string_view GivenName() const;
     std::string_view Alias() const;
     const SchemaElement* Definition() const;
     // By its definition; without one, whether this repetition has components.
@@ -246,6 +248,7 @@ private:
     // Whether the part or one below it has text.
     bool HasContent(std::uint32_t part) const;
     void AppendJoined(std::uint32_t part, std::string& out) const;
+    std::string_view GivenNameOf(std::uint32_t element) const;
     std::string_view NameOf(std::uint32_t element) const;
     const SchemaElement* ElementDefinition(std::uint32_t element) const;
     std::uint32_t SelectedPart(std::uint32_t element) const;

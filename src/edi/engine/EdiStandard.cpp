@@ -132,12 +132,11 @@ int EdiStandard::CheckControlNumberPresent(const EdiSegment& segment) const {
     return ReportToOwner(1011, text);
 }
 
-bool EdiStandard::ParseXml(std::string_view, ByteString&, ByteString&, EdiSegment&) {
-    return false;
-}
-
-bool EdiStandard::ParseJson(std::string_view, ByteString&, EdiSegment&) {
-    return false;
+int EdiStandard::ReadDocument(std::string_view block, std::size_t& used, EdiSegment&,
+                              DocumentStep& step) {
+    used = block.size();
+    step = DocumentStep::More;
+    return 0;
 }
 
 std::unique_ptr<EdiStandard> MakeEdiStandard(StandardId id) {

@@ -145,12 +145,16 @@ public:
     virtual EdiStandard* GetInnerStandard() const { return nullptr; }
     // Whether the document named its delimiters.
     virtual bool DelimitersFromDocument() const { return false; }
-    // Each is given everything collected since the last unit, up to a ">" or "}". True when that
-    // completed a segment. Otherwise a text in `consumed` says that the unit is done with, and one
-    // in `error` that the document is wrong.
-    virtual bool ParseXml(std::string_view text, ByteString& consumed, ByteString& error,
-                          EdiSegment& segment);
-    virtual bool ParseJson(std::string_view text, ByteString& error, EdiSegment& segment);
+    enum class DocumentStep {
+        More,
+        Skipped,  // what was read since the last segment belongs to none
+        SegmentRead,
+    };
+    // Reads on, at most to the end of a segment; `used` tells how far.
+    [[nodiscard]] virtual int ReadDocument(std::string_view block, std::size_t& used,
+                                           EdiSegment& segment, DocumentStep& step);
+    // Forgets a document that was begun.
+    virtual void RestartDocument() {}
 
 protected:
     // For the XML and JSON forms, which take over the tags of their inner standard.

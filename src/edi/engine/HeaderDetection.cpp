@@ -24,6 +24,9 @@ void EdiParser::ForgetHeader() {
 }
 
 int EdiParser::CollectHeader(std::string_view block, std::size_t& used) {
+    if (standard_->Id() == StandardId::XmlInput || standard_->Id() == StandardId::JsonInput) {
+        return ReadDocument(block, used);
+    }
     for (; used < block.size(); ++used) {
         const char byte = block[used];
         if (unit_.empty() && IsBlankChar(byte)) {
@@ -56,10 +59,6 @@ EdiParser::HeaderEnd EdiParser::DetectFormat(char byte) {
             return DetectTerminator(byte);
         case StandardId::Hl7:
             return DetectHl7Header(byte);
-        case StandardId::XmlInput:
-            return byte == '>' ? HeaderEnd::Here : HeaderEnd::No;
-        case StandardId::JsonInput:
-            return byte == '}' ? HeaderEnd::Here : HeaderEnd::No;
         default:
             return HeaderEnd::No;
     }
@@ -129,7 +128,6 @@ EdiParser::HeaderEnd EdiParser::DetectHl7Header(char byte) {
 
 int EdiParser::ProcessHeaderSegment() {
     const StandardId id = standard_->Id();
-    const bool isDocument = id == StandardId::XmlInput || id == StandardId::JsonInput;
     if (!envelope_.interchangeOpen) {
         standard_->BeginInterchange();
     }
@@ -140,17 +138,9 @@ int EdiParser::ProcessHeaderSegment() {
     }
     bool found = false;
     int code = standard_->ParseHeader(unit_, segment_, found);
-    if (isDocument && !found && code == 0) {
-        // Not the whole header yet. The JSON form keeps for itself what it was given.
-        if (id == StandardId::JsonInput) {
-            unit_.clear();
-        }
-        EndUnit();
-        return 0;
-    }
     ForgetHeader();
     if (found && code == 0) {
-        delimitersKnown_ = !isDocument || standard_->DelimitersFromDocument();
+        delimitersKnown_ = true;
         if (id == StandardId::Hl7 && !envelope_.interchangeOpen &&
             !standard_->IsTag(Envelope::InterchangeHeader, segment_.Tag())) {
             code = OpenInterchange();

@@ -45,8 +45,12 @@ int EdiParser::ProcessSegment(EdiSegment& segment) {
     }
     RETURN_IF_ERROR(CheckHeaderSegment(segment));
     RETURN_IF_ERROR((this->*kSteps[static_cast<std::size_t>(which)])(segment));
-    // What the parser builds for headers and trailers that the data leaves out has no values.
-    return &segment == &segment_ ? ValidateSegment(segment, structureFindings) : 0;
+    // What the parser builds for headers and trailers that the data leaves out has no values. The
+    // XML and JSON forms show it as an empty segment.
+    const bool isBuilt =
+        &segment != &segment_ || (which != Envelope::None && segment.ElementCount() == 0 &&
+                                  standard_->GetInnerStandard() != nullptr);
+    return isBuilt ? 0 : ValidateSegment(segment, structureFindings);
 }
 
 const EdiStandard& EdiParser::EnvelopeStandard() const {

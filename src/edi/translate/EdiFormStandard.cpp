@@ -1,5 +1,8 @@
 #include "edi/translate/EdiFormStandard.h"
 
+#include "edi/engine/EdifactStandard.h"
+#include "runtime/TextHelpers.h"
+
 EdiFormStandard::EdiFormStandard(const StandardTable& table) : EdiStandard(table) {}
 
 EdiFormStandard::~EdiFormStandard() = default;
@@ -11,6 +14,7 @@ void EdiFormStandard::Restart() {
     inner_ = nullptr;
     isa11IsSeparator_ = true;
     delimitersFromDocument_ = false;
+    RestartDocument();
 }
 
 void EdiFormStandard::SelectInnerStandard(StandardId id) {
@@ -27,6 +31,84 @@ void EdiFormStandard::SelectInnerStandard(StandardId id) {
     inner_->Restart();
     inner_->SetCheckQualifiers(ChecksQualifiers());
     inner_->SetRepetitionFlag(isa11IsSeparator_);
+}
+
+// --- What documents tell ---
+
+std::string_view EdiFormStandard::InnerTag(const EdiSegment& segment) const {
+    const Envelope which = Classify(segment.Tag());
+    return which == Envelope::None || inner_ == nullptr ? segment.Tag() : inner_->Tag(which);
+}
+
+int EdiFormStandard::DescribeDelimiters(ByteString& out) const {
+    if (delimiters_.elementSeparator == 0) {
+        return 0;
+    }
+    const auto shown = [](char delimiter) { return delimiter == 0 ? ' ' : delimiter; };
+    const bool hasRelease = inner_ == nullptr || inner_->Id() != StandardId::X12;
+    const char bytes[] = {shown(delimiters_.componentSeparator),
+                          shown(delimiters_.elementSeparator),
+                          '.',
+                          hasRelease ? shown(delimiters_.releaseCharacter) : ' ',
+                          shown(delimiters_.repetitionSeparator),
+                          delimiters_.segmentTerminator};
+    return out.Append(bytes, delimiters_.segmentTerminator == 0 ? 5 : 6);
+}
+
+void EdiFormStandard::ReadDelimiters(std::string_view text) {
+    namedDelimiters_ = {};
+    if (text.size() >= 5) {
+        ParseServiceStringAdvice("UNA" + std::string(text), namedDelimiters_);
+    }
+    delimitersFromDocument_ = !namedDelimiters_.IsEmpty();
+}
+
+bool EdiFormStandard::StartDocument(std::string_view firstElement, bool hasElements) {
+    static constexpr StandardId kNamedByHeader[] = {StandardId::X12, StandardId::Edifact,
+                                                    StandardId::Tradacoms, StandardId::Hl7};
+    if (hasElements) {
+        inner_ = nullptr;
+        for (const StandardId id : kNamedByHeader) {
+            if (firstElement.starts_with(TableOf(id).tags[0])) {
+                SelectInnerStandard(id);
+            }
+        }
+    }
+    const bool mayBeEmpty =
+        inner_ != nullptr && (inner_->Id() == StandardId::Hl7 || !inner_->HasHeaderInData());
+    if (inner_ == nullptr || (!hasElements && !mayBeEmpty)) {
+        return false;
+    }
+    SetTags(inner_->Table().tags);
+    // Documents name five delimiters; the others are those of the standard.
+    if (delimitersFromDocument_ || delimiters_.elementSeparator == 0) {
+        delimiters_ = inner_->Table().delimiters;
+    }
+    if (delimitersFromDocument_) {
+        delimiters_.componentSeparator = namedDelimiters_.componentSeparator;
+        delimiters_.elementSeparator = namedDelimiters_.elementSeparator;
+        delimiters_.releaseCharacter = namedDelimiters_.releaseCharacter;
+        delimiters_.repetitionSeparator = namedDelimiters_.repetitionSeparator;
+        delimiters_.segmentTerminator = namedDelimiters_.segmentTerminator;
+    }
+    return true;
+}
+
+void EdiFormStandard::ReadHeader(const EdiSegment& header) {
+    if (inner_->Id() == StandardId::Hl7) {
+        const EdiElement encoding = header.GetElement(1);
+        if (encoding && encoding.Value().size() >= 4) {
+            delimiters_.subComponentSeparator = encoding.Value()[3];
+        }
+    } else if (inner_->Id() == StandardId::Edifact &&
+               IsTag(Envelope::InterchangeHeader, header.Tag())) {
+        const EdiElement syntax = header.GetElement(0);
+        const EdiComponentValue version = syntax ? syntax.GetComponent(1) : EdiComponentValue();
+        if (version && !version.Value().empty()) {
+            static_cast<EdifactStandard&>(*inner_).SetSyntaxVersion(
+                StrToInt(version.Value().data()));
+        }
+    }
 }
 
 // --- What the inner standard answers ---

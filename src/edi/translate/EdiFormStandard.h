@@ -66,6 +66,7 @@ public:
     bool AllowsRepetition() const override;
     bool DelimitersFromDocument() const override { return delimitersFromDocument_; }
 
+    void RestartDocument() override = 0;
     int ParseHeader(std::string_view text, EdiSegment& segment, bool& found) override;
     int CheckHeader(EdiSegment& segment) override;
     const SchemaSegment* GetEnvelopeDefinition(std::string_view tag) const override;
@@ -83,6 +84,13 @@ public:
     int BuildGroupTrailer(const EdiSegment& header, EdiSegment& trailer, int count) override;
     int BuildTransactionTrailer(const SchemaTransactionSet* schema, const EdiSegment& header,
                                 EdiSegment& trailer, int count) override;
+
+    // --- Input: what the builder of segments needs ---
+    // Takes the standard of a document from the name of the first element in its header; without
+    // elements it must have been selected. False when it remains unknown.
+    [[nodiscard]] bool StartDocument(std::string_view firstElement, bool hasElements);
+    // Takes what header segments tell about the syntax.
+    void ReadHeader(const EdiSegment& header);
 
 protected:
     // What a document has, whatever its standard.
@@ -104,9 +112,16 @@ protected:
                 .fixedTagLength = -1};
     }
 
-    bool delimitersFromDocument_ = false;
+    // The tag that the inner standard has for a header, or that of any other segment.
+    std::string_view InnerTag(const EdiSegment& segment) const;
+    // The delimiters as documents show them: those of a service string advice. Empty without any.
+    [[nodiscard]] int DescribeDelimiters(ByteString& out) const;
+    // Takes them from a new document; they hold from its header on.
+    void ReadDelimiters(std::string_view text);
 
 private:
+    EdiDelimiters namedDelimiters_;
+    bool delimitersFromDocument_ = false;
     std::unique_ptr<EdiStandard> standards_[kStandardCount];  // made when first selected
     EdiStandard* inner_ = nullptr;
     bool isa11IsSeparator_ = true;

@@ -1,17 +1,190 @@
 #include "edi/translate/XmlInputStandard.h"
 
-XmlInputStandard::XmlInputStandard() : EdiFormStandard(kTable) {}
+#include "platform/text.h"
+#include "runtime/TextHelpers.h"
+
+XmlInputStandard::XmlInputStandard() : EdiFormStandard(kTable) {
+    parser_.SetEvents(this);
+}
 
 XmlInputStandard::~XmlInputStandard() = default;
 
-int XmlInputStandard::RenderSegment(const EdiSegment&, ByteString&) {
+void XmlInputStandard::RestartDocument() {
+    builder_.Reset();
+    parser_.Reset();
+    failure_ = 0;
+    skipped_ = false;
+}
+
+void XmlInputStandard::ApplySettings(XmlParser& parser) {
+    parser.settings.preserveWhitespace = settings.preserveWhitespace;
+    parser.settings.decodeReferences = true;
+    parser.settings.keepOriginalText = false;
+    parser.settings.codePage = Owner() == nullptr ? 0 : Owner()->GetCodePage();
+}
+
+int XmlInputStandard::Fail(int code) {
+    failure_ = code;
+    return code;
+}
+
+int XmlInputStandard::ReadDocument(std::string_view block, std::size_t& used, EdiSegment& segment,
+                                   DocumentStep& step) {
+    const std::size_t end = block.find('>');
+    used = end == std::string_view::npos ? block.size() : end + 1;
+    if (builder_.Current() == Scope::None) {
+        ApplySettings(parser_);
+    }
+    skipped_ = false;
+    const int code = failure_ != 0 ? failure_ : parser_.Feed(block.substr(0, used));
+    if (code != 0) {
+        const bool isOwn = failure_ != 0 || code == kOutOfMemory.code;
+        return isOwn ? code : Fail(builder_.FailUnknown());
+    }
+    if (skipped_ && builder_.Current() == Scope::None) {
+        IgnoreDeclaredEncoding();
+    }
+    step = skipped_ ? DocumentStep::Skipped : DocumentStep::More;
+    if (builder_.HasSegment()) {
+        builder_.TakeSegment(segment);
+        step = DocumentStep::SegmentRead;
+    }
     return 0;
 }
 
-int XmlInputStandard::RenderLoopStart(std::string_view, ByteString&) {
+// The declaration was read byte by byte, so the document is no UTF-16. Where values are UTF-8 too,
+// its bytes can stay as they are.
+void XmlInputStandard::IgnoreDeclaredEncoding() {
+    const std::uint32_t codePage = parser_.settings.codePage;
+    const bool isWide = std::string_view(parser_.GetEncodingName()).starts_with("UTF-") &&
+                        std::string_view(parser_.GetEncodingName()) != "UTF-8";
+    if (isWide || codePage == 0 || codePage == platform::kUtf8CodePage) {
+        parser_.SetDocumentEncoding({});
+    }
+}
+
+// --- Events. A failure ends the parse. ---
+
+int XmlInputStandard::OnStartElement(const XmlName& name, bool /*empty*/) {
+    return Fail(builder_.IsInSegment() ? OpenPart(name.local) : OpenMember(name.local));
+}
+
+int XmlInputStandard::OnEndElement(const XmlName&, bool /*empty*/) {
+    const Scope scope = builder_.Current();
+    if (scope == Scope::None) {
+        return 0;  // the parser reports it
+    }
+    skipped_ = scope == Scope::Neutral || scope == Scope::Trailer;
+    return Fail(builder_.Close());
+}
+
+int XmlInputStandard::OnText(std::string_view text) {
+    if (failure_ == 0 && builder_.Current() == Scope::Part) {
+        builder_.AddText(text);
+    }
     return 0;
 }
 
-int XmlInputStandard::RenderLoopEnd(std::string_view, ByteString&) {
+int XmlInputStandard::OnIgnorableWhitespace(std::string_view text) {
+    return settings.preserveWhitespace ? OnText(text) : 0;
+}
+
+int XmlInputStandard::OnSpecialSection(std::string_view, std::string_view content) {
+    return OnText(content);
+}
+
+int XmlInputStandard::OnProcessingInstruction(std::string_view) {
+    skipped_ = builder_.Current() == Scope::None;
     return 0;
+}
+
+std::string_view XmlInputStandard::Attribute(std::string_view name) const {
+    for (int i = 0; i < source_->GetAttributeCount(); ++i) {
+        if (name == source_->GetAttributeName(i)) {
+            return source_->GetAttributeValue(i);
+        }
+    }
+    return {};
+}
+
+int XmlInputStandard::OpenPart(std::string_view name) {
+    RETURN_IF_ERROR(builder_.Open(Scope::Part, name));
+    if (source_->GetAttributeCount() == 0) {
+        return 0;
+    }
+    if (EqualsNoCase(Attribute("type"), "Composite")) {
+        builder_.MarkComposite();
+    }
+    if (EqualsNoCase(Attribute("repeat"), "false")) {
+        builder_.MarkSeparate();
+    }
+    return 0;
+}
+
+int XmlInputStandard::OpenMember(std::string_view name) {
+    const Scope around = builder_.Current();
+    if (around == Scope::Ignored) {
+        return builder_.Open(Scope::Ignored);
+    }
+    if (around == Scope::None) {
+        if (name != "Interchange") {
+            return builder_.FailUnknown();
+        }
+        ReadDelimiters(Attribute("Delimiters"));
+        return OpenLevel(Scope::Interchange);
+    }
+    if (name == "Meta") {
+        return builder_.Open(builder_.NeedsHeader() ? Scope::Header : Scope::Ignored);
+    }
+    if (name == "FunctionalGroup" || name == "TransactionSet") {
+        return OpenLevel(name == "TransactionSet" ? Scope::Transaction : Scope::Group);
+    }
+    const std::string_view type = Attribute("type");
+    const bool isLoop =
+        type.empty() ? name.find("Loop") != std::string_view::npos : EqualsNoCase(type, "Loop");
+    if (isLoop || EqualsNoCase(type, "TransactionSet")) {
+        skipped_ = isLoop;
+        return builder_.Open(Scope::Neutral);
+    }
+    if (!type.empty() && !EqualsNoCase(type, "Segment")) {
+        return ReportToOwner(1099, "Invalid type value (" + std::string(type) +
+                                       "), it must be TransactionSet, Loop, or Segment.");
+    }
+    const Envelope which = Classify(name);
+    if (which >= Envelope::TransactionTrailer && which != Envelope::None) {
+        return builder_.Open(Scope::Trailer, name);
+    }
+    const std::string_view tag = Attribute("SegmentName");
+    return builder_.Open(Scope::Segment, tag.empty() ? name : tag);
+}
+
+int XmlInputStandard::OpenLevel(Scope scope) {
+    RETURN_IF_ERROR(builder_.Open(scope));
+    const std::string& meta = scope == Scope::Interchange ? settings.interchangeMeta
+                              : scope == Scope::Group     ? settings.groupMeta
+                                                          : settings.transactionMeta;
+    if (!meta.empty()) {
+        return ReadMeta(meta);
+    }
+    // Such a document has no "Meta" for its interchange.
+    const EdiStandard* inner = GetInnerStandard();
+    if (scope != Scope::Interchange || inner == nullptr || inner->HasHeaderInData()) {
+        return 0;
+    }
+    RETURN_IF_ERROR(builder_.Open(Scope::Header));
+    return builder_.Close();
+}
+
+// The "Meta" that a host gave, in place of that of the document.
+int XmlInputStandard::ReadMeta(const std::string& document) {
+    XmlParser parser;
+    ApplySettings(parser);
+    parser.SetEvents(this);
+    source_ = &parser;
+    const int code = parser.Feed(document);
+    source_ = &parser_;
+    if (failure_ != 0) {
+        return failure_;
+    }
+    return code != 0 || builder_.NeedsHeader() ? builder_.FailUnknown() : 0;
 }

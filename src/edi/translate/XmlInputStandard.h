@@ -1,17 +1,60 @@
 // The XML form of EDI (id 2): see EdiFormStandard.
+//
+// Input is parsed as it arrives, each byte once, and the memory in use follows the longest segment.
+// A document that is no XML, or not of this form, ends with 1014 where that shows.
 #pragma once
 
+#include "edi/translate/EdiFormBuilder.h"
 #include "edi/translate/EdiFormStandard.h"
+#include "xml/XmlParser.h"
 
-class XmlInputStandard final : public EdiFormStandard {
+class XmlInputStandard final : public EdiFormStandard, private XmlParserEvents {
 public:
     XmlInputStandard();
     ~XmlInputStandard() override;
 
+    // --- Output: XmlRendering.cpp ---
     int RenderSegment(const EdiSegment& segment, ByteString& out) override;
     int RenderLoopStart(std::string_view name, ByteString& out) override;
     int RenderLoopEnd(std::string_view name, ByteString& out) override;
 
+    // --- Input ---
+    int ReadDocument(std::string_view block, std::size_t& used, EdiSegment& segment,
+                     DocumentStep& step) override;
+    void RestartDocument() override;
+
 private:
     static constexpr StandardTable kTable = FormTable(StandardId::XmlInput);
+    using Scope = EdiFormBuilder::Scope;
+
+    int RenderSegmentStart(const EdiSegment& segment, std::string_view& name, ByteString& out);
+    int RenderLevelStart(const EdiSegment& header, Envelope which, bool& hasElements,
+                         ByteString& out);
+    int RenderLevelEnd(Envelope trailer, ByteString& out);
+
+    int OnStartElement(const XmlName& name, bool empty) override;
+    int OnEndElement(const XmlName& name, bool empty) override;
+    int OnText(std::string_view text) override;
+    int OnIgnorableWhitespace(std::string_view text) override;
+    int OnSpecialSection(std::string_view name, std::string_view content) override;
+    int OnProcessingInstruction(std::string_view text) override;
+
+    int OpenPart(std::string_view name);
+    int OpenLevel(Scope scope);
+    int OpenMember(std::string_view name);
+    int ReadMeta(const std::string& document);
+    std::string_view Attribute(std::string_view name) const;
+    void IgnoreDeclaredEncoding();
+    void ApplySettings(XmlParser& parser);
+    // Keeps a failure apart from those of the parser.
+    int Fail(int code);
+
+    ByteString segmentName_;
+    ByteString transactionName_;  // of the open element around a transaction
+
+    EdiFormBuilder builder_{*this, false};
+    XmlParser parser_;
+    XmlParser* source_ = &parser_;  // of the running event
+    int failure_ = 0;
+    bool skipped_ = false;
 };

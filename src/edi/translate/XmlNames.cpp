@@ -1,24 +1,48 @@
 #include "edi/translate/XmlNames.h"
 
+#include <algorithm>
+#include <array>
+
 #include "runtime/TextHelpers.h"
+
+namespace {
+
+constexpr std::array<bool, 256> MakeNameBytes() {
+    std::array<bool, 256> bytes{};
+    for (int c = 0; c < 256; ++c) {
+        const char byte = static_cast<char>(c);
+        bytes[c] =
+            IsAsciiLetter(byte) || IsAsciiDigit(byte) || byte == '-' || byte == '_' || byte == '.';
+    }
+    return bytes;
+}
+constexpr std::array<bool, 256> kNameBytes = MakeNameBytes();
+
+bool IsNameByte(char byte) {
+    return kNameBytes[static_cast<unsigned char>(byte)];
+}
+bool IsNameStart(char byte) {
+    return byte == '_' || IsAsciiLetter(byte);
+}
+
+}  // namespace
+
+bool IsXmlName(std::string_view name) {
+    return !name.empty() && IsNameStart(name.front()) &&
+           std::all_of(name.begin(), name.end(), IsNameByte);
+}
 
 int MakeXmlName(std::string_view name, char prefix, ByteString& out) {
     if (name.empty()) {
         return 0;
     }
-    const char first = name.front();
-    if (first != '_' && !IsAsciiLetter(first)) {
+    if (!IsNameStart(name.front())) {
         RETURN_IF_ERROR(out.AppendChar(prefix));
     }
     const std::int64_t start = out.Length();
     RETURN_IF_ERROR(out.Append(name));
-    char* text = out.Data() + start;
-    for (std::size_t i = 0; i < name.size(); ++i) {
-        const char byte = text[i];
-        if (!IsAsciiLetter(byte) && !IsAsciiDigit(byte) && byte != '-' && byte != '.') {
-            text[i] = '_';
-        }
-    }
+    std::replace_if(
+        out.Data() + start, out.Data() + out.Length(), [](char c) { return !IsNameByte(c); }, '_');
     return 0;
 }
 
@@ -26,7 +50,7 @@ int TransactionSetName(const SchemaTransactionSet* schema, ByteString& out) {
     if (schema == nullptr) {
         return out.Append("TX-NoSchema");
     }
-    return out.Append("TX-" + schema->version + "-" + schema->docType);
+    return MakeXmlName("TX-" + schema->version + "-" + schema->docType, kElementNamePrefix, out);
 }
 
 int FindTransactionSetName(const SchemaNode* node, ByteString& out) {

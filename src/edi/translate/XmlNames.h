@@ -1,5 +1,5 @@
-// The names of the XML form of EDI, which its documents and the XSD generated for them share. All
-// functions append.
+// The names of the XML form of EDI, which its documents and the XSD generated for them share. The
+// functions append to their text.
 #pragma once
 
 #include <string_view>
@@ -11,6 +11,8 @@
 inline constexpr char kSegmentNamePrefix = 'S';  // also of loops
 inline constexpr char kElementNamePrefix = '_';
 
+// Whether MakeXmlName would leave the name as it is.
+bool IsXmlName(std::string_view name);
 // Replaces what XML does not allow in names by "_". An empty name stays empty.
 [[nodiscard]] int MakeXmlName(std::string_view name, char prefix, ByteString& out);
 // The element around a transaction: TX-, version, -, document type; "TX-NoSchema" without schema.
