@@ -1,6 +1,8 @@
 // The elliptic curves that keys may lie on, in the numbering of certificates, TLS and SSH.
 #pragma once
 
+#include <string_view>
+
 enum class CurveId { Unknown = -1, P256, P384, P521, Ed25519, Ed448, X25519, X448 };
 
 // The NIST curves keep the coordinates of points; the others keep whole strings of octets.
@@ -14,9 +16,32 @@ constexpr bool IsMontgomeryCurve(CurveId curve) {
     return curve == CurveId::X25519 || curve == CurveId::X448;
 }
 
-// Of a coordinate, or of the octets of a public key, in bytes; -1 for an unknown curve.
+struct CurveIdRow {
+    int keyLength;  // of a coordinate, or of the octets of a public key, in bytes
+    std::string_view oid;
+};
+inline constexpr CurveIdRow kCurveIds[] = {
+    // in the order of CurveId
+    {32, "1.2.840.10045.3.1.7"}, {48, "1.3.132.0.34"}, {66, "1.3.132.0.35"}, {32, "1.3.101.112"},
+    {57, "1.3.101.113"},         {32, "1.3.101.110"},  {56, "1.3.101.111"},
+};
+
+constexpr bool IsKnownCurve(CurveId curve) {
+    return curve >= CurveId::P256 && curve <= CurveId::X448;
+}
+// -1 for an unknown curve.
 constexpr int CurveKeyLength(CurveId curve) {
-    constexpr int kLengths[] = {32, 48, 66, 32, 57, 32, 56};
-    const int index = static_cast<int>(curve);
-    return index >= 0 && index < 7 ? kLengths[index] : -1;
+    return IsKnownCurve(curve) ? kCurveIds[static_cast<int>(curve)].keyLength : -1;
+}
+// Empty for an unknown curve.
+constexpr std::string_view OidFromCurveId(CurveId curve) {
+    return IsKnownCurve(curve) ? kCurveIds[static_cast<int>(curve)].oid : std::string_view();
+}
+constexpr CurveId CurveIdFromOid(std::string_view oid) {
+    for (int i = 0; i < 7; i++) {
+        if (kCurveIds[i].oid == oid) {
+            return static_cast<CurveId>(i);
+        }
+    }
+    return CurveId::Unknown;
 }

@@ -16,8 +16,11 @@ int KeyMaterial::CompletePublicParts() {
             return rsa.CompleteCrtParts();
         case Kind::Dsa:
             return dsa.DerivePublicKey();
+        case Kind::PrimeCurve:
+            return ec.DerivePublicKey();
+        case Kind::OctetCurve:
+            return okp.DerivePublicKey();
         default:
-            // TODO: EcKeyParts::DerivePublicKey for `ec` and `okp`, as soon as there are curves.
             return 0;
     }
 }

@@ -177,35 +177,3 @@ int DsaKeyParts::DerivePublicKey() {
                                                         BigInt::FromUnsignedBytes(P), value));
     return value.ToUnsignedBytes(Y);
 }
-
-void EcKeyParts::Clear() {
-    curveId = CurveId::P256;
-    for (SecretString* part : {&D, &X, &Y, &PrivateOctets, &PublicOctets}) {
-        part->Wipe();
-    }
-}
-
-int EcKeyParts::CopyFrom(const EcKeyParts& other, bool withPrivate) {
-    curveId = other.curveId;
-    RETURN_IF_ERROR(Replace(PublicOctets, other.PublicOctets.View()));
-    RETURN_IF_ERROR(Replace(X, other.X.View()));
-    RETURN_IF_ERROR(Replace(Y, other.Y.View()));
-    if (withPrivate) {
-        RETURN_IF_ERROR(Replace(D, other.D.View()));
-        RETURN_IF_ERROR(Replace(PrivateOctets, other.PrivateOctets.View()));
-    }
-    return 0;
-}
-
-void EcKeyParts::ClearPrivateParts() {
-    D.Wipe();
-    PrivateOctets.Wipe();
-}
-
-bool EcKeyParts::HasPublicKey() const {
-    return IsPrimeCurve(curveId) ? !X.IsEmpty() && !Y.IsEmpty() : !PublicOctets.IsEmpty();
-}
-
-bool EcKeyParts::HasPrivateKey() const {
-    return IsPrimeCurve(curveId) ? !D.IsEmpty() : !PrivateOctets.IsEmpty();
-}

@@ -51,6 +51,10 @@ struct DsaKeyParts {
 };
 
 struct EcKeyParts {
+    static constexpr int kBadCurveOrKey = 1401;
+    static constexpr int kNoGeneration = 1410;  // for this curve id
+    static constexpr int kNoPrivateScalar = 0x81000;
+
     SecretString D, X, Y;  // of the prime curves
     CurveId curveId = CurveId::P256;
     SecretString PublicOctets, PrivateOctets;  // of the Edwards and Montgomery curves
@@ -61,4 +65,24 @@ struct EcKeyParts {
     void ClearPrivateParts();
     bool HasPublicKey() const;
     bool HasPrivateKey() const;
+    // -1 for an identifier that stands for no curve here; the id is unknown then.
+    [[nodiscard]] int SetCurveByOid(std::string_view oid);
+
+    // Whether there is a key, of the right length; `full` checks its numbers as well, and that the
+    // public part belongs to the private one.
+    bool Check(bool full) const;
+    // Replaces all parts by a new key.
+    [[nodiscard]] int GenerateKey(CurveId curve);
+    // Computes the public part if only the private one is there.
+    [[nodiscard]] int DerivePublicKey();
+
+    // The point of a prime curve as octets (SEC 1), which may be compressed.
+    [[nodiscard]] int EncodePublicPoint(bool compressed, ByteString& out) const;
+    [[nodiscard]] int DecodePublicPoint(std::string_view octets);
+
+private:
+    bool CheckNumbers() const;
+    bool CheckOctets(bool full) const;
+    int DerivePublicPoint();
+    int DerivePublicOctets(ByteString& out) const;
 };

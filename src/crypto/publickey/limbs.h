@@ -85,6 +85,35 @@ inline Limb SubtractWithBorrow(Limb left, Limb right, Limb& borrow) {
     borrow = static_cast<Limb>(difference >> 64) & 1;
     return static_cast<Limb>(difference);
 }
+// The same for unrolled sums: as long as one follows the other, the compiler leaves such a carry in
+// the flag of the processor.
+using CarryFlag = unsigned char;
+#if defined(__x86_64__)
+inline Limb AddWithCarry(Limb left, Limb right, CarryFlag& carry) {
+    unsigned long long sum;
+    carry = __builtin_ia32_addcarryx_u64(carry, left, right, &sum);
+    return sum;
+}
+inline Limb SubtractWithBorrow(Limb left, Limb right, CarryFlag& borrow) {
+    unsigned long long difference;
+    borrow = __builtin_ia32_sbb_u64(borrow, left, right, &difference);
+    return difference;
+}
+#else
+inline Limb AddWithCarry(Limb left, Limb right, CarryFlag& carry) {
+    Limb wide = carry;
+    const Limb sum = AddWithCarry(left, right, wide);
+    carry = static_cast<CarryFlag>(wide);
+    return sum;
+}
+inline Limb SubtractWithBorrow(Limb left, Limb right, CarryFlag& borrow) {
+    Limb wide = borrow;
+    const Limb difference = SubtractWithBorrow(left, right, wide);
+    borrow = static_cast<CarryFlag>(wide);
+    return difference;
+}
+#endif
+
 inline Limb AddLimbs(Limb* out, const Limb* left, const Limb* right, std::size_t count) {
     Limb carry = 0;
     for (std::size_t i = 0; i < count; i++) {

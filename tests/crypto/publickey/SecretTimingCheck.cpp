@@ -4,7 +4,11 @@
 
 #include <cstdlib>
 
+#include "crypto/publickey/Ed25519Group.h"
+#include "crypto/publickey/Ed448.h"
+#include "crypto/publickey/Ed448Group.h"
 #include "crypto/publickey/Montgomery.h"
+#include "crypto/publickey/PrimeCurve.h"
 #include "crypto/publickey/RsaKey.h"
 #include "crypto/publickey/RsaPadding.h"
 #include "crypto/publickey/RsaPrimes.h"
@@ -46,10 +50,57 @@ void CheckPremasterSecret() {
     (void)IsPkcs1Message(block, RsaKey::kPremasterLength);
 }
 
+// What leaves these functions, signatures and points, is public, but valgrind can't know that.
+void CheckPrimeCurve(CurveId id) {
+    const PrimeCurve& curve = *PrimeCurve::Find(id);
+    PrimeCurve::SecretNumber privateKey, once;
+    PrimeCurve::Signature signature;
+    PrimeCurve::Point point;
+    curve.DrawScalar(privateKey);
+    curve.DrawScalar(once);
+    Hide(&privateKey, sizeof privateKey);
+    Hide(&once, sizeof once);
+    (void)curve.Sign(signature, {1, 2, 3}, privateKey, once);
+    (void)curve.Multiply(point, curve.Base(), privateKey);
+}
+
+void CheckEdwardsCurves() {
+    Ed25519Scalar scalar = {0x1234567890ABCDEF, 2, 3, 4};
+    Ed448Scalar longScalar = {0x1234567890ABCDEF, 2, 3, 4, 5, 6, 7};
+    std::uint8_t bytes[57];
+    (void)Ed25519Point::MultiplyBase(scalar);  // makes the table
+    (void)Ed448Point::MultiplyBase(longScalar);
+    Hide(&scalar, sizeof scalar);
+    Hide(&longScalar, sizeof longScalar);
+    Ed25519Point::MultiplyBase(scalar).Encode(bytes);
+    Ed448Point::MultiplyBase(longScalar).Encode(bytes);
+}
+
+// The same secret scalar through both ladders, and the whole way of a signature.
+void CheckOctetCurves() {
+    SecretString secret;
+    if (secret.Resize(57) != 0) {
+        std::abort();
+    }
+    const std::string peer(57, '\x21');
+    ByteString out;
+    Hide(secret.Data(), 57);
+    const std::string_view key = secret.View();
+    (void)X25519(key.substr(0, 32), peer.substr(0, 32), out);
+    (void)X448(key.substr(0, 56), peer.substr(0, 56), out);
+    (void)Ed25519Sign("message", peer.substr(0, 32), key.substr(0, 32), out);
+    (void)Ed448Sign("message", "", peer, key, out);
+}
+
 }  // namespace
 
 int main() {
     LimitCpu(CpuLimit::Portable);
     CheckRsa();
     CheckPremasterSecret();
+    CheckPrimeCurve(CurveId::P256);
+    CheckPrimeCurve(CurveId::P384);
+    CheckPrimeCurve(CurveId::P521);
+    CheckEdwardsCurves();
+    CheckOctetCurves();
 }
