@@ -50,7 +50,8 @@ bool IsChosen(const std::string& name, int argc, char** argv) {
 
 int main(int argc, char** argv) {
     std::printf("%-24s %10s %10s %11s\n", "", "ours", "libcrypto", "ratio");
-    for (const auto& rows : {HashBenchRows(), CipherBenchRows(), RsaBenchRows()}) {
+    for (const auto& rows :
+         {HashBenchRows(), CipherBenchRows(), RsaBenchRows(), CurveBenchRows()}) {
         for (const CryptoBenchRow& row : rows) {
             if (IsChosen(row.name, argc, argv)) {
                 Run(row);

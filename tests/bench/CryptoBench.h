@@ -17,4 +17,5 @@ inline constexpr std::size_t kCryptoBenchLength = 16384;
 
 std::vector<CryptoBenchRow> HashBenchRows();
 std::vector<CryptoBenchRow> RsaBenchRows();
+std::vector<CryptoBenchRow> CurveBenchRows();
 std::vector<CryptoBenchRow> CipherBenchRows();
