@@ -169,9 +169,11 @@ TEST_F(XmlDocumentTest, AFileHasNoMoreAttributesThanTheParserAccepts) {
     for (int i = 100; i < 356; ++i) {
         attributes += " a" + std::to_string(i) + "=''";
     }
-    ASSERT_EQ(reader.ParseString(("<r" + attributes + "/>").c_str()), 0);
+    XmlReader written;
+    written.Parser().SetBuildDOM(true);
+    ASSERT_EQ(written.ParseString(("<r" + attributes + "/>").c_str()), 0);
     const TempFolder folder;
-    ASSERT_EQ(reader.WriteDomFile(folder.At("a.dom")), 0);
+    ASSERT_EQ(written.WriteDomFile(folder.At("a.dom")), 0);
     XmlReader loaded;
     ASSERT_EQ(loaded.LoadDomFile(folder.At("a.dom")), 0);
 
