@@ -158,6 +158,7 @@ private:
 };
 
 int CompiledSchemaReader::Read(SchemaTransactionSet& set) {
+    (void)load_.ReportToOwner(0, "");
     XmlNodeRef root;
     RETURN_IF_ERROR(document_.LoadDomFile(load_.Path(), root));
     set.name = document_.Attribute(root, "name");

@@ -93,6 +93,62 @@ SharedCodes ReadCodes(const JsonNode& object) {
     return std::make_shared<SchemaCodeList>(std::move(codes));
 }
 
+// The members that are copied as they are; others are ignored.
+void ReadPlainMember(const JsonNode& member, SchemaElement& element) {
+    static constexpr struct {
+        std::string_view name;
+        std::string SchemaElement::*field;
+    } kTexts[] = {{"id", &SchemaElement::alias},
+                  {"name", &SchemaElement::id},
+                  {"desc", &SchemaElement::description}};
+    static constexpr struct {
+        std::string_view name;
+        int SchemaElement::*field;
+    } kNumbers[] = {{"repeat", &SchemaElement::maxOccurs},
+                    {"length", &SchemaElement::minLength},
+                    {"length", &SchemaElement::maxLength},
+                    {"minlength", &SchemaElement::minLength},
+                    {"maxlength", &SchemaElement::maxLength}};
+    for (const auto& row : kTexts) {
+        if (EqualsNoCase(member.name.View(), row.name)) {
+            element.*row.field = member.value.View();
+        }
+    }
+    for (const auto& row : kNumbers) {
+        if (EqualsNoCase(member.name.View(), row.name)) {
+            element.*row.field = StrToInt(member.value.Data());
+        }
+    }
+}
+
+// A loop, a choice or a segment of the transaction file.
+struct StructureEntry {
+    explicit StructureEntry(const JsonNode& object);
+
+    std::string_view id;
+    int minimum = 1;
+    int maximum = 1;
+    const JsonNode* children = nullptr;  // null for a segment
+    bool isChoice = false;
+};
+
+StructureEntry::StructureEntry(const JsonNode& object) {
+    (void)ForEachChild(&object, [&](const JsonNode& member) {
+        const auto is = [&](const char* name) { return EqualsNoCase(member.name.View(), name); };
+        if (is("id")) {
+            id = member.value.View();
+        } else if (is("min")) {
+            minimum = StrToInt(member.value.Data());
+        } else if (is("max")) {
+            maximum = ParseMaximum(member.value.View());
+        } else if ((is("loop") || is("choice")) && member.childCount > 0) {
+            children = &member;
+            isChoice = is("choice");
+        }
+        return 0;
+    });
+}
+
 class JsonSchemaReader {
 public:
     explicit JsonSchemaReader(SchemaLoad& load) : load_(load) {}
@@ -109,7 +165,7 @@ private:
     int FindQualifiers(std::string_view id, SharedCodes& codes) const;
 
     // --- Building ---
-    int BuildNode(const JsonNode& entry, SchemaNode& parent);
+    int BuildNode(const JsonNode& object, SchemaNode& parent);
     int BuildSegment(std::string_view id, SchemaSegment& segment);
     int BuildElements(const ElementDefinition& definition, std::string_view prefix, int position,
                       std::vector<SchemaElement>& elements);
@@ -217,44 +273,24 @@ int JsonSchemaReader::ReadDefinitions(const JsonNode* array,
 }
 
 int JsonSchemaReader::ReadMember(const JsonNode& member, ElementDefinition& definition) {
-    static constexpr struct {
-        std::string_view name;
-        std::string SchemaElement::*field;
-    } kTexts[] = {{"id", &SchemaElement::alias},
-                  {"name", &SchemaElement::id},
-                  {"desc", &SchemaElement::description}};
-    static constexpr struct {
-        std::string_view name;
-        int SchemaElement::*field;
-    } kNumbers[] = {{"repeat", &SchemaElement::maxOccurs},
-                    {"length", &SchemaElement::minLength},
-                    {"length", &SchemaElement::maxLength},
-                    {"minlength", &SchemaElement::minLength},
-                    {"maxlength", &SchemaElement::maxLength}};
     SchemaElement& element = definition.element;
     const auto is = [&](std::string_view name) { return EqualsNoCase(member.name.View(), name); };
-    for (const auto& row : kTexts) {
-        if (is(row.name)) {
-            element.*row.field = member.value.View();
-        }
-    }
-    for (const auto& row : kNumbers) {
-        if (is(row.name)) {
-            element.*row.field = StrToInt(member.value.Data());
-        }
-    }
     if (is("count")) {
         definition.count = StrToInt(member.value.Data());
     } else if (is("datatype")) {
         element.dataType = ParseDataTypeName(member.value.View());
-    } else if (is("required") && !ParseRequired(member.value.View(), element.minOccurs)) {
-        return load_.ReportToOwner(kBadBoolean);
+    } else if (is("required")) {
+        return ParseRequired(member.value.View(), element.minOccurs)
+                   ? 0
+                   : load_.ReportToOwner(kBadBoolean);
     } else if (is("components")) {
         return ReadDefinitions(&member, definition.components);
     } else if (is("qualifiers") && element.codes == nullptr) {
         element.codes = ReadCodes(member);  // only the first list counts
     } else if (is("qualifierref")) {
         return FindQualifiers(Trimmed(member.value.View()), element.codes);
+    } else {
+        ReadPlainMember(member, element);
     }
     return 0;
 }
@@ -270,38 +306,25 @@ int JsonSchemaReader::FindQualifiers(std::string_view id, SharedCodes& codes) co
 
 // --- Building ---
 
-int JsonSchemaReader::BuildNode(const JsonNode& entry, SchemaNode& parent) {
+int JsonSchemaReader::BuildNode(const JsonNode& object, SchemaNode& parent) {
     const SchemaNesting level(load_);
     RETURN_IF_ERROR(level.Check());
-    std::string_view id;
-    int minimum = 1;
-    int maximum = 1;
-    const JsonNode* loop = nullptr;
-    const JsonNode* choice = nullptr;
-    (void)ForEachChild(&entry, [&](const JsonNode& member) {
-        const auto is = [&](const char* name) { return EqualsNoCase(member.name.View(), name); };
-        id = is("id") ? member.value.View() : id;
-        minimum = is("min") ? StrToInt(member.value.Data()) : minimum;
-        maximum = is("max") ? ParseMaximum(member.value.View()) : maximum;
-        loop = is("loop") && member.childCount > 0 ? &member : loop;
-        choice = is("choice") && member.childCount > 0 ? &member : choice;
-        return 0;
-    });
-    RETURN_IF_ERROR(load_.CountObjects(1, id.size()));
+    const StructureEntry entry(object);
+    RETURN_IF_ERROR(load_.CountObjects(1, entry.id.size()));
     const auto add = [&](auto node) -> auto& {
         auto& added = parent.AddChild(std::move(node));
-        added.minOccurs = minimum;
-        added.maxOccurs = maximum;
+        added.minOccurs = entry.minimum;
+        added.maxOccurs = entry.maximum;
         return added;
     };
-    if (loop == nullptr && choice == nullptr) {
-        return BuildSegment(id, add(std::make_unique<SchemaSegment>()));
+    if (entry.children == nullptr) {
+        return BuildSegment(entry.id, add(std::make_unique<SchemaSegment>()));
     }
-    SchemaNode& node = choice == nullptr
-                           ? static_cast<SchemaNode&>(add(std::make_unique<SchemaLoop>()))
-                           : add(std::make_unique<SchemaChoice>());
-    node.name = id.empty() ? node.name : id;
-    return ForEachChild(choice == nullptr ? loop : choice,
+    SchemaNode& node = entry.isChoice
+                           ? static_cast<SchemaNode&>(add(std::make_unique<SchemaChoice>()))
+                           : add(std::make_unique<SchemaLoop>());
+    node.name = entry.id.empty() ? node.name : entry.id;
+    return ForEachChild(entry.children,
                         [&](const JsonNode& child) { return BuildNode(child, node); });
 }
 

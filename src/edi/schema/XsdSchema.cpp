@@ -10,8 +10,6 @@
 namespace {
 
 constexpr Failure kNoContent{1099, "Complex Types was not found."};
-constexpr std::string_view kSchemaInfo =
-    "/xs:schema/xs:annotation/xs:appinfo/schemaInfo[@standard='EDI']";
 
 // The first name found inside the text decides.
 constexpr struct {
@@ -78,6 +76,8 @@ private:
 
     int CollectGlobals(const XmlNodeRef& schema);
     int FindRoot(const XmlNodeRef& schema, SchemaTransactionSet& set, XmlNodeRef& root);
+    bool FindSchemaInfo(const XmlNodeRef& schema, XmlNodeRef& info);
+    int ReportNoRoot(std::string_view path) const;
     int FindGlobal(const Globals& globals, std::string_view name, XmlNodeRef& found) const;
     // 208 when an element of the path is missing; FindRequired also reports it.
     int Find(const XmlNodeRef& from, std::string_view path, XmlNodeRef& found);
@@ -172,30 +172,18 @@ int XsdSchemaReader::FindRequired(const XmlNodeRef& from, std::string_view path,
 
 int XsdSchemaReader::FindRoot(const XmlNodeRef& schema, SchemaTransactionSet& set,
                               XmlNodeRef& root) {
-    const auto fail = [&](std::string_view path) {
-        (void)load_.Fail({"Invalid XPath: ", path,
-                          ". Failed to find transaction set root element, try config "
-                          "'XsdRootElement'"});
-        return kInvalidXPath.code;
-    };
     const std::string_view rootName = load_.Settings().xsdRootElement.View();
     if (!rootName.empty()) {
         const auto found = elements_.find(rootName);
         if (found == elements_.end()) {
-            return fail("/schema/element[@name='" + std::string(rootName) + "']");
+            return ReportNoRoot("/schema/element[@name='" + std::string(rootName) + "']");
         }
         root = found->second;
         return 0;
     }
     XmlNodeRef info;
-    if (document_.Name(schema) != "schema" ||
-        schema.SelectPath("annotation/appinfo/schemaInfo", info) != 0) {
-        return fail(kSchemaInfo);
-    }
-    while (document_.Name(info) != "schemaInfo" || document_.Attribute(info, "standard") != "EDI") {
-        if (info.NextSibling(info) != 0) {
-            return fail(kSchemaInfo);
-        }
+    if (!FindSchemaInfo(schema, info)) {
+        return ReportNoRoot("/xs:schema/xs:annotation/xs:appinfo/schemaInfo[@standard='EDI']");
     }
     const std::string_view reference = Attribute(info, "root_reference");
     set.version = Attribute(info, "standards_version");
@@ -204,6 +192,23 @@ int XsdSchemaReader::FindRoot(const XmlNodeRef& schema, SchemaTransactionSet& se
         set.docType = DocTypeFromName(reference, set.version);
     }
     return FindGlobal(elements_, reference, root);
+}
+
+bool XsdSchemaReader::FindSchemaInfo(const XmlNodeRef& schema, XmlNodeRef& info) {
+    bool found = document_.Name(schema) == "schema" &&
+                 schema.SelectPath("annotation/appinfo/schemaInfo", info) == 0;
+    while (found && (document_.Name(info) != "schemaInfo" ||
+                     document_.Attribute(info, "standard") != "EDI")) {
+        found = info.NextSibling(info) == 0;
+    }
+    return found;
+}
+
+int XsdSchemaReader::ReportNoRoot(std::string_view path) const {
+    (void)load_.Fail({"Invalid XPath: ", path,
+                      ". Failed to find transaction set root element, try config "
+                      "'XsdRootElement'"});
+    return kInvalidXPath.code;
 }
 
 // --- Loops and segments ---
