@@ -73,7 +73,8 @@ TEST_F(JsonSchemaTest, TheFirstQualifierListCounts) {
 
 TEST_F(JsonSchemaTest, FindsTheDictionary) {
     const auto dictionary = [](const char* element) {
-        return std::string(R"({"Segments": {"A": {"Elements": [{"name": ")") + element + "\"}]}}}";
+        return std::string(R"({"Qualifiers": {}, "Segments": {"A": {"Elements": [{"name": ")") +
+               element + "\"}]}}}";
     };
     const std::string schemaFile = folder_.Put(
         "a.json", R"({"Release": "d1", "DocumentType": "X", "TransactionSet": [{"id": "A"}]})");
@@ -106,7 +107,6 @@ TEST_F(JsonSchemaTest, BadFilesFailWithTheirReason) {
     } kCases[] = {
         {"", R"({"Segments": {"A": {"Elements": [{"required": "y"}]}}})",
          " (Error parsing boolean value.)"},
-        {"", R"({"Qualifiers": {}, "Segments": {"A": {}}})", ""},
         {"", R"({"Segments": {}})", ""},
         {"", "{}", ""},
         {"", R"({"Segments": {"A": {"Elements": [{"qualifierref": "q"}]}}})", ""},

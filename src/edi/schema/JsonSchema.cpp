@@ -235,8 +235,8 @@ int JsonSchemaReader::ReadDictionary(const std::string& path) {
     RETURN_IF_ERROR(ParseFile(path, parser));
     const JsonNode* const qualifiers = FindMember(parser.Root(), "Qualifiers");
     const JsonNode* const segments = FindMember(parser.Root(), "Segments");
-    if ((qualifiers != nullptr && qualifiers->firstChild == nullptr) || segments == nullptr ||
-        segments->firstChild == nullptr) {
+    // Releases without coded elements carry an empty "Qualifiers".
+    if (segments == nullptr || segments->firstChild == nullptr) {
         return kSchemaError;
     }
     RETURN_IF_ERROR(ForEachChild(qualifiers, [&](const JsonNode& list) {
