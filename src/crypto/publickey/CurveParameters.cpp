@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "crypto/publickey/BinaryCurve.h"
 #include "crypto/publickey/KeyParts.h"
 
 namespace {
@@ -23,6 +24,21 @@ int ReadHex(std::string_view digits, int width, ByteString& out) {
 bool IsBitSet(std::string_view number, int bit) {
     const int index = static_cast<int>(number.size()) - 1 - bit / 8;
     return index >= 0 && (number[static_cast<std::size_t>(index)] >> (bit % 8) & 1) != 0;
+}
+
+CurveNumber ReadNumber(std::string_view bytes) {
+    CurveNumber number;
+    LimbsFromBytes(number.data(), number.size(),
+                   reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size());
+    return number;
+}
+
+// Tells a point from the other one with its x.
+int CompressionBit(std::string_view x, std::string_view y, const CurveParameters& curve) {
+    if (curve.fieldType == CurveField::Prime) {
+        return y.back() & 1;
+    }
+    return BinaryQuotient(ReadNumber(y), ReadNumber(x), ReadNumber(curve.field.View()))[0] & 1;
 }
 
 struct KnownCurve : CurveParameters {
@@ -170,12 +186,12 @@ int EncodePoint(std::string_view x, std::string_view y, const CurveParameters& c
     const auto length = static_cast<std::size_t>(curve.FieldByteLength());
     if (x.empty() || y.empty() || SignificantBytes(x).size() > length ||
         SignificantBytes(y).size() > length ||
-        (compressed && curve.fieldType != CurveField::Prime)) {
+        (compressed && curve.fieldType == CurveField::None)) {
         return CurveParameters::kBadPoint;
     }
     int form = 4;
     if (compressed) {
-        form = (hybrid ? 6 : 2) + (y.back() & 1);
+        form = (hybrid ? 6 : 2) + CompressionBit(x, y, curve);
     }
     ByteString paddedX, paddedY;
     RETURN_IF_ERROR(LeftPadBytes(x, static_cast<int>(length), paddedX));

@@ -430,3 +430,12 @@ const CurveRow* FindCurveRow(int index) {
     }
     return nullptr;
 }
+
+CurveNumber ParseCurveNumber(std::string_view digits) {
+    CurveNumber number = {};
+    for (const char digit : digits) {
+        ShiftLimbsLeft(number.data(), number.size(), 4);
+        number[0] |= static_cast<Limb>(digit <= '9' ? digit - '0' : digit - 'A' + 10);
+    }
+    return number;
+}

@@ -4,7 +4,10 @@
 // parameters themselves.
 #pragma once
 
+#include <array>
 #include <string_view>
+
+#include "crypto/publickey/limbs.h"
 
 enum class CurveField { None = 0x6000, Prime = 0x6001, Binary = 0x6002 };
 
@@ -23,6 +26,10 @@ enum class FieldReduction {
     Degree409,
     Degree571
 };
+
+// Room for every number of the table.
+using CurveNumber = std::array<Limb, 9>;
+CurveNumber ParseCurveNumber(std::string_view digits);
 
 struct CurveRow {
     int index;

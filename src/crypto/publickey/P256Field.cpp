@@ -21,29 +21,13 @@ inline Limb ClearLimb(Limb* t, Limb carryIn) {
     return Limb{carry} + secondCarry;
 }
 
-// out = (carry : limbs) less the prime, unless that is negative.
-inline void SubtractPrimeOnce(P256Field::Element& out, Limb limb0, Limb limb1, Limb limb2,
-                              Limb limb3, Limb carry) {
-    CarryFlag borrow = 0;
-    const Limb reduced0 = SubtractWithBorrow(limb0, P256Field::kPrime[0], borrow);
-    const Limb reduced1 = SubtractWithBorrow(limb1, P256Field::kPrime[1], borrow);
-    const Limb reduced2 = SubtractWithBorrow(limb2, P256Field::kPrime[2], borrow);
-    const Limb reduced3 = SubtractWithBorrow(limb3, P256Field::kPrime[3], borrow);
-    SubtractWithBorrow(carry, 0, borrow);
-    const Limb keep = MaskOfBit(borrow);
-    out[0] = Select(keep, limb0, reduced0);
-    out[1] = Select(keep, limb1, reduced1);
-    out[2] = Select(keep, limb2, reduced2);
-    out[3] = Select(keep, limb3, reduced3);
-}
-
 // The product of eight limbs, divided by 2^256.
 inline void Reduce(P256Field::Element& out, Limb (&t)[8]) {
     Limb carry = ClearLimb(t, 0);
     carry = ClearLimb(t + 1, carry);
     carry = ClearLimb(t + 2, carry);
     carry = ClearLimb(t + 3, carry);
-    SubtractPrimeOnce(out, t[4], t[5], t[6], t[7], carry);
+    P256Field::SubtractPrimeOnce(out, t[4], t[5], t[6], t[7], carry);
 }
 
 }  // namespace
@@ -104,27 +88,4 @@ void P256Field::Square(Element& out, const Element& source) {
         t[2 * i + 1] = AddWithCarry(t[2 * i + 1], High(square), squareCarry);
     }
     Reduce(out, t);
-}
-
-void P256Field::Add(Element& out, const Element& left, const Element& right) {
-    CarryFlag carry = 0;
-    const Limb sum0 = AddWithCarry(left[0], right[0], carry);
-    const Limb sum1 = AddWithCarry(left[1], right[1], carry);
-    const Limb sum2 = AddWithCarry(left[2], right[2], carry);
-    const Limb sum3 = AddWithCarry(left[3], right[3], carry);
-    SubtractPrimeOnce(out, sum0, sum1, sum2, sum3, carry);
-}
-
-void P256Field::Subtract(Element& out, const Element& left, const Element& right) {
-    CarryFlag borrow = 0;
-    const Limb difference0 = SubtractWithBorrow(left[0], right[0], borrow);
-    const Limb difference1 = SubtractWithBorrow(left[1], right[1], borrow);
-    const Limb difference2 = SubtractWithBorrow(left[2], right[2], borrow);
-    const Limb difference3 = SubtractWithBorrow(left[3], right[3], borrow);
-    const Limb negative = MaskOfBit(borrow);
-    CarryFlag carry = 0;
-    out[0] = AddWithCarry(difference0, kPrime[0] & negative, carry);
-    out[1] = AddWithCarry(difference1, kPrime[1] & negative, carry);
-    out[2] = AddWithCarry(difference2, 0, carry);
-    out[3] = AddWithCarry(difference3, kPrime[3] & negative, carry);
 }

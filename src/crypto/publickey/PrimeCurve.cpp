@@ -1,19 +1,12 @@
 #include "crypto/publickey/PrimeCurve.h"
 
 #include "crypto/publickey/P256Field.h"
+#include "crypto/publickey/P521Field.h"
 #include "crypto/publickey/Weierstrass.h"
+#include "crypto/symmetric/cpu.h"
 #include "platform/system.h"
 
 namespace {
-
-PrimeCurve::Number ParseHex(std::string_view digits) {
-    PrimeCurve::Number number = {};
-    for (const char digit : digits) {
-        ShiftLimbsLeft(number.data(), number.size(), 4);
-        number[0] |= static_cast<Limb>(digit <= '9' ? digit - '0' : digit - 'A' + 10);
-    }
-    return number;
-}
 
 template <class Field>
 class PrimeCurveOf final : public PrimeCurve {
@@ -181,7 +174,7 @@ private:
 
 template <std::size_t kLimbs>
 MontgomeryField<kLimbs> FieldOf(const CurveRow& row) {
-    const PrimeCurve::Number prime = ParseHex(row.field);
+    const PrimeCurve::Number prime = ParseCurveNumber(row.field);
     typename MontgomeryField<kLimbs>::Element element;
     std::copy_n(prime.begin(), kLimbs, element.begin());
     return MontgomeryField<kLimbs>(element);
@@ -190,11 +183,11 @@ MontgomeryField<kLimbs> FieldOf(const CurveRow& row) {
 }  // namespace
 
 PrimeCurve::PrimeCurve(const CurveRow& row)
-    : prime_(ParseHex(row.field)),
-      a_(ParseHex(row.a)),
-      b_(ParseHex(row.b)),
-      order_(ParseHex(row.order)),
-      base_{ParseHex(row.baseX), ParseHex(row.baseY)},
+    : prime_(ParseCurveNumber(row.field)),
+      a_(ParseCurveNumber(row.a)),
+      b_(ParseCurveNumber(row.b)),
+      order_(ParseCurveNumber(row.order)),
+      base_{ParseCurveNumber(row.baseX), ParseCurveNumber(row.baseY)},
       fieldBits_(BitLengthOfLimbs(prime_.data(), kMaxLimbs)),
       orderBits_(BitLengthOfLimbs(order_.data(), kMaxLimbs)) {}
 
@@ -202,6 +195,13 @@ PrimeCurve::PrimeCurve(const CurveRow& row)
 const PrimeCurve* PrimeCurve::Find(CurveId curve) {
     switch (curve) {
         case CurveId::P256: {
+#if defined(__x86_64__)
+            if (Cpu().adx) {
+                static const PrimeCurveOf<P256FieldAdx> fast(*FindCurveRow(0), P256FieldAdx(),
+                                                             true);
+                return &fast;
+            }
+#endif
             static const PrimeCurveOf<P256Field> p256(*FindCurveRow(0), P256Field(), true);
             return &p256;
         }
@@ -211,8 +211,7 @@ const PrimeCurve* PrimeCurve::Find(CurveId curve) {
             return &p384;
         }
         case CurveId::P521: {
-            static const PrimeCurveOf<MontgomeryField<9>> p521(*FindCurveRow(2),
-                                                               FieldOf<9>(*FindCurveRow(2)), true);
+            static const PrimeCurveOf<P521Field> p521(*FindCurveRow(2), P521Field(), true);
             return &p521;
         }
         default:

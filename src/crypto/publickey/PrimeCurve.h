@@ -5,7 +5,6 @@
 // Points and signatures are public. All numbers are limbs, the least significant first.
 #pragma once
 
-#include <array>
 #include <memory>
 
 #include "crypto/publickey/CurveId.h"
@@ -16,8 +15,8 @@
 
 class PrimeCurve {
 public:
-    static constexpr std::size_t kMaxLimbs = 9;
-    using Number = std::array<Limb, kMaxLimbs>;
+    using Number = CurveNumber;
+    static constexpr std::size_t kMaxLimbs = std::tuple_size_v<Number>;
     using SecretNumber = Wiped<Number>;
     struct Point {
         Number x, y;

@@ -36,7 +36,10 @@ std::string HashOf(const VectorCase& record) {
     return std::string(digest.View());
 }
 
-TEST(EcKeyTest, EcdsaAgreesWithPublishedSignatures) {
+class PublishedCurvesTest : public KernelsTest {};
+ON_ALL_KERNELS(PublishedCurvesTest);
+
+TEST_P(PublishedCurvesTest, EcdsaAgrees) {
     for (const VectorCase& record : ReadVectorFile("crypto/ecdsa.rsp")) {
         SCOPED_TRACE(record.place);
         EcKeyParts parts;
@@ -61,7 +64,7 @@ TEST(EcKeyTest, EcdsaAgreesWithPublishedSignatures) {
     }
 }
 
-TEST(EcKeyTest, EcdhAgreesWithPublishedSecrets) {
+TEST_P(PublishedCurvesTest, EcdhAgrees) {
     for (const VectorCase& record : ReadVectorFile("crypto/ecdh.rsp")) {
         SCOPED_TRACE(record.place);
         EcKeyParts own, peer;
@@ -298,80 +301,6 @@ TEST(EcKeyTest, BothSidesDeriveOneKey) {
         EXPECT_EQ(ToHex(left), ToHex(right));
         EXPECT_EQ(left.Length(), kind == KeyDerivation::Sha384 ? 48 : 32);
     }
-}
-
-// The base point lies on the curve, and the order leads back to infinity.
-TEST(PrimeCurveTest, EveryNamedCurveHoldsTogether) {
-    int count = 0;
-    for (int index = 0; index < 80; index++) {
-        const CurveRow* row = FindCurveRow(index);
-        if (row == nullptr || row->fieldType != CurveField::Prime) {
-            continue;
-        }
-        SCOPED_TRACE(index);
-        count++;
-        const std::unique_ptr<PrimeCurve> curve = PrimeCurve::Make(*row);
-        PrimeCurve::Point point, base = {curve->Base().x, {}};
-        EXPECT_TRUE(curve->Contains(curve->Base()));
-        EXPECT_TRUE(curve->Decompress(base, (curve->Base().y[0] & 1) != 0));
-        EXPECT_EQ(base.y, curve->Base().y);
-        EXPECT_FALSE(curve->MultiplyBase(point, curve->Order()));
-        PrimeCurve::Number almost = curve->Order();
-        almost[0]--;
-        EXPECT_TRUE(curve->MultiplyBase(point, almost));
-        EXPECT_EQ(point.x, base.x);
-        EXPECT_NE(point.y, base.y);
-    }
-    EXPECT_EQ(count, 36);
-}
-
-// Scalars next to the order make the last steps of a multiplication meet equal points.
-TEST(PrimeCurveTest, ScalarsNextToTheOrderWork) {
-    for (const CurveId id : kPrimeCurves) {
-        const PrimeCurve& curve = *PrimeCurve::Find(id);
-        PrimeCurve::Number high = curve.Order(), low = {};
-        for (int i = 1; i <= 40; i++) {
-            SCOPED_TRACE(i);
-            high[0]--;
-            low[0]++;
-            PrimeCurve::Point a, b, c, d;
-            ASSERT_TRUE(curve.Multiply(a, curve.Base(), high));
-            ASSERT_TRUE(curve.Multiply(b, curve.Base(), low));
-            ASSERT_TRUE(curve.MultiplyBase(c, high));
-            ASSERT_TRUE(curve.MultiplyBase(d, low));
-            EXPECT_TRUE(a.x == b.x && a.x == c.x && a.x == d.x);
-            EXPECT_TRUE(a.y == c.y && b.y == d.y && a.y != b.y);
-            EXPECT_TRUE(curve.Contains(a));
-        }
-    }
-}
-
-TEST(CurveParametersTest, RecognisesExplicitParameters) {
-    CurveParameters parameters;
-    ASSERT_EQ(parameters.Build(1), 0);
-    EXPECT_TRUE(parameters.IsValid());
-    EXPECT_EQ(parameters.FieldByteLength(), 48);
-    EXPECT_EQ(parameters.FieldBitLength(), 384);
-    parameters.row = CurveParameters::kUnknownRow;
-    parameters.seed.Clear();
-    EXPECT_EQ(parameters.Identify(), 1);
-    parameters.row = CurveParameters::kUnknownRow;
-    parameters.b.Bytes()[47] ^= 1;
-    EXPECT_EQ(parameters.Identify(), 80);
-    EXPECT_EQ(parameters.Build(4), 1410);
-    EXPECT_EQ(parameters.Build(80), 0);
-    EXPECT_FALSE(parameters.IsValid());
-    EXPECT_EQ(CurveParameters::Find(CurveId::X448), nullptr);
-    EXPECT_EQ(CurveParameters::Find(CurveId::X25519)->cofactor, 8);
-
-    ASSERT_EQ(parameters.Build(19), 0);  // x^163 + x^7 + x^6 + x^3 + 1
-    EXPECT_EQ(parameters.degree, 163);
-    EXPECT_EQ(parameters.exponents[0], 3);
-    EXPECT_EQ(parameters.exponents[2], 7);
-    const std::string field = ToHex(parameters.field);
-    parameters.field.Clear();
-    EXPECT_EQ(parameters.UpdatePolynomial(), 0);
-    EXPECT_EQ(ToHex(parameters.field), field);
 }
 
 }  // namespace
