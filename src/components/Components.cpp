@@ -3,20 +3,27 @@
 #include "component/Components.h"
 
 extern const ComponentType kEDIFACTReader;
+extern const ComponentType kEDIFACTTranslator;
 extern const ComponentType kEDIFACTWriter;
 extern const ComponentType kHL7Reader;
+extern const ComponentType kHL7Translator;
 extern const ComponentType kHL7Writer;
 extern const ComponentType kTRADACOMSReader;
+extern const ComponentType kTRADACOMSTranslator;
 extern const ComponentType kTRADACOMSWriter;
 extern const ComponentType kVDAReader;
+extern const ComponentType kVDATranslator;
 extern const ComponentType kVDAWriter;
 extern const ComponentType kX12Reader;
+extern const ComponentType kX12Translator;
 extern const ComponentType kX12Writer;
 
 std::span<const ComponentType* const> Components() {
     static constexpr const ComponentType* kComponents[] = {
-        &kEDIFACTReader,   &kEDIFACTWriter, &kHL7Reader, &kHL7Writer, &kTRADACOMSReader,
-        &kTRADACOMSWriter, &kVDAReader,     &kVDAWriter, &kX12Reader, &kX12Writer,
+        &kEDIFACTReader,   &kEDIFACTTranslator, &kEDIFACTWriter,   &kHL7Reader,
+        &kHL7Translator,   &kHL7Writer,         &kTRADACOMSReader, &kTRADACOMSTranslator,
+        &kTRADACOMSWriter, &kVDAReader,         &kVDATranslator,   &kVDAWriter,
+        &kX12Reader,       &kX12Translator,     &kX12Writer,
     };
     return kComponents;
 }

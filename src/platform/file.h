@@ -54,6 +54,9 @@ struct FileInfo {
 };
 [[nodiscard]] std::uint32_t QueryFile(std::string_view path, FileInfo* info);
 
+// Whether both paths lead to one file, through links too. False when one is missing.
+bool IsSameFile(std::string_view path, std::string_view other);
+
 // Sets the times that are above 0. A creation time is accepted, but the system cannot set it.
 [[nodiscard]] std::uint32_t SetFileTimes(std::string_view path, std::int64_t modified,
                                          std::int64_t accessed, std::int64_t created);

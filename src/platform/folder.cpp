@@ -69,6 +69,15 @@ std::uint32_t QueryFile(std::string_view path, FileInfo* info) {
     return 0;
 }
 
+bool IsSameFile(std::string_view path, std::string_view other) {
+    const NativePath native(path);
+    const NativePath nativeOther(other);
+    struct stat status {};
+    struct stat statusOther {};
+    return stat(native.CStr(), &status) == 0 && stat(nativeOther.CStr(), &statusOther) == 0 &&
+           status.st_dev == statusOther.st_dev && status.st_ino == statusOther.st_ino;
+}
+
 std::uint32_t SetFileTimes(std::string_view path, std::int64_t modified, std::int64_t accessed,
                            std::int64_t /*created*/) {
     const NativePath native(path);

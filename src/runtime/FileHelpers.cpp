@@ -128,6 +128,10 @@ bool PathExists(std::string_view name, std::uint32_t codePage) {
     }
 }
 
+bool IsSameFile(std::string_view name, std::string_view other, std::uint32_t codePage) {
+    return platform::IsSameFile(Utf8Path(name, codePage), Utf8Path(other, codePage));
+}
+
 bool IsDirectory(std::string_view name, std::uint32_t codePage) {
     platform::FileInfo info;
     return platform::QueryFile(Utf8Path(name, codePage), &info) == 0 && info.directory;

@@ -27,6 +27,8 @@ bool FileExistsByName(std::string_view name);  // whether the file can be read
 bool FileExistsW(const char16_t* name);
 // False only when the path is missing: one that may not be looked at counts as existing.
 bool PathExists(std::string_view name, std::uint32_t codePage = 0);
+// Whether both names lead to one file, through links too. False when one is missing.
+bool IsSameFile(std::string_view name, std::string_view other, std::uint32_t codePage = 0);
 bool IsDirectory(std::string_view name, std::uint32_t codePage = 0);
 int GetFileAttributeBits(std::string_view name, std::uint32_t codePage = 0);  // 0 when missing
 std::int64_t GetFileSizeByName(std::string_view name, std::uint32_t codePage = 0);  // or 0

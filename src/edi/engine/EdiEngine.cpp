@@ -47,6 +47,12 @@ int EdiEngine::SelectStandard(int id) {
     return 0;
 }
 
+void EdiEngine::CopySettingsFrom(const EdiEngine& other) {
+    strictness_ = other.strictness_;
+    SetCheckQualifiers(other.checkIsaQualifiers_);
+    SetRepetitionFlag(other.isa11IsRepetitionSeparator_);
+}
+
 void EdiEngine::SetCheckQualifiers(bool check) {
     checkIsaQualifiers_ = check;
     standard_->SetCheckQualifiers(check);
@@ -107,7 +113,8 @@ int EdiEngine::CopySchemasFrom(const EdiEngine& other) {
 
 std::shared_ptr<const SchemaTransactionSet> EdiEngine::ResolveTransactionSchema(
     std::string_view transactionType) const {
-    return schemas_.FindTransactionSet(*standard_, transactionType);
+    const EdiStandard* inner = standard_->GetInnerStandard();
+    return schemas_.FindTransactionSet(inner == nullptr ? *standard_ : *inner, transactionType);
 }
 
 // --- Findings ---

@@ -47,7 +47,7 @@ public:
     [[nodiscard]] int GetSchemaListing(const char*& text);
     [[nodiscard]] virtual int CopySchemasFrom(const EdiEngine& other);
     const SchemaSet& Schemas() const { return schemas_; }
-    std::shared_ptr<const SchemaTransactionSet> ResolveTransactionSchema(
+    virtual std::shared_ptr<const SchemaTransactionSet> ResolveTransactionSchema(
         std::string_view transactionType) const;
 
     [[nodiscard]] int Config(const ConfigSetting& request, ByteString& reply) override;
@@ -55,7 +55,15 @@ public:
     [[nodiscard]] int Report(const ValidationWarning& warning) override;
     bool WantsFindings() const override { return strictness_ != Strictness::Ignore; }
 
+    // How it checks and reads, for an engine that works for another one.
+    void CopySettingsFrom(const EdiEngine& other);
+
 protected:
+    bool Isa11IsSeparator() const { return isa11IsRepetitionSeparator_; }
+    // 0 attributes, 1 comments, any other number nothing.
+    int XmlCommentMode() const { return useXmlComments_; }
+    bool DescribesInJson() const { return outputCommentsToJson_; }
+
     // Raises the Warning event; writers replace it by one of their own.
     virtual int ReportWarning(const ValidationWarning& warning);
     // A delimiter as the answer to a setting's query.

@@ -49,9 +49,9 @@ int EdiInputEngine::SelectStandard(int id) {
 
 // --- Input ---
 
-int EdiInputEngine::SetInputData(const char* text) {
+int EdiInputEngine::SetInputText(std::string_view text) {
     const auto data = std::make_shared<ByteString>();
-    RETURN_IF_ERROR(data->AssignStr(text));
+    RETURN_IF_ERROR(data->Assign(text));
     inputData_ = data;
     return 0;
 }

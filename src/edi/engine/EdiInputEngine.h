@@ -23,7 +23,8 @@ public:
     [[nodiscard]] int SelectStandard(int id) override;
 
     const ByteString& GetInputData() const { return *inputData_; }
-    [[nodiscard]] int SetInputData(const char* text);
+    [[nodiscard]] int SetInputData(const char* text) { return SetInputText(ViewOf(text)); }
+    [[nodiscard]] int SetInputText(std::string_view text);  // any bytes
     const ByteString& GetInputFile() const { return inputFile_; }
     [[nodiscard]] int SetInputFile(const char* path) { return inputFile_.AssignStr(path); }
 

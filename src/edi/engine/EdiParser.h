@@ -37,6 +37,7 @@ public:
     bool allowShortIsa = false;
     bool allowTrailingSeparator = true;
     bool crossFieldValidation = false;
+    void SetSplitPlainValues(bool split) { scanner_.splitPlainValues = split; }
 
     void SetStandard(EdiStandard* standard);
     EdiStandard* Standard() const { return standard_; }

@@ -1,5 +1,6 @@
 #include "edi/engine/EdiReader.h"
 
+#include "edi/translate/EdiTranslatorCore.h"
 #include "runtime/CodecStream.h"
 #include "runtime/SettingTable.h"
 
@@ -143,7 +144,6 @@ int EdiReader::EndInterchange(EdiSegment& trailer) {
 
 // --- Settings ---
 
-// "ConvertToXML" belongs here as well; it needs the translator.
 const SettingRow EdiReader::kSettings[] = {
     FieldSetting<&EdiReader::encoding_>("Encoding"),
     FunctionSetting<&EdiReader::ConfigParserFlag<&EdiParser::crossFieldValidation>>(
@@ -163,6 +163,7 @@ const SettingRow EdiReader::kSettings[] = {
     FunctionSetting<&EdiReader::ConfigReaderFlag<&EdiReader::useSchemaId_>>("UseSchemaId"),
     FunctionSetting<&EdiReader::ConfigReaderFlag<&EdiReader::preserveWhitespace_>>(
         "PreserveWhitespace"),
+    FunctionSetting<&EdiReader::ConfigConvertToXml>("ConvertToXML"),
     FunctionSetting<&EdiReader::ConfigHasXPath>("HasXPath"),
     FunctionSetting<&EdiReader::ConfigPrintTree>("PrintXElements"),
     FunctionSetting<&EdiReader::ConfigPrintTree>("PrintXML"),
@@ -194,6 +195,14 @@ int EdiReader::ConfigDelimiter(const ConfigSetting& request, ByteString& reply) 
         return ReportFailure(kNoInterchange);
     }
     SetDelimiter(kDelimiter, request.value.CharAt(0));
+    return 0;
+}
+
+// The value is the EDI text to convert. One that cannot be converted gives an empty reply.
+int EdiReader::ConfigConvertToXml(const ConfigSetting& request, ByteString& reply) {
+    if (!request.isQuery && ConvertToXml(*this, request.value.View(), reply) != 0) {
+        reply.Clear();
+    }
     return 0;
 }
 

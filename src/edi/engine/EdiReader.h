@@ -50,6 +50,7 @@ private:
     int ConfigDelimiter(const ConfigSetting& request, ByteString& reply);
     template <bool EdiReader::*kFlag>
     int ConfigReaderFlag(const ConfigSetting& request, ByteString& reply);
+    int ConfigConvertToXml(const ConfigSetting& request, ByteString& reply);
     int ConfigHasXPath(const ConfigSetting& request, ByteString& reply);
     int ConfigPrintTree(const ConfigSetting& request, ByteString& reply);
 

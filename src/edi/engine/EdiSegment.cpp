@@ -420,6 +420,45 @@ int EdiSegment::SetElementName(int element, std::string_view name) {
     return 0;
 }
 
+int EdiSegment::CopyElements(const EdiSegment& source) {
+    const std::string tag(Tag());
+    if (extras_ != nullptr) {
+        const std::string segmentName = std::move(extras_->segmentName);
+        extras_->Clear();
+        extras_->segmentName = segmentName;
+    }
+    delimiters_ = source.delimiters_;
+    text_ = source.text_;
+    parts_ = source.parts_;
+    starts_ = source.starts_;
+    tagOffset_ = source.tagOffset_;
+    tagLength_ = source.tagLength_;
+    return tag == Tag() ? 0 : SetTag(tag);
+}
+
+void EdiSegment::RemoveElement(int element, bool keepsPlace) {
+    const auto index = static_cast<std::uint32_t>(element);
+    const std::uint32_t end = EndOfElement(index);
+    const std::uint32_t begin = starts_[index] + (keepsPlace ? 1 : 0);
+    parts_[starts_[index]].length = 0;
+    parts_.erase(parts_.begin() + begin, parts_.begin() + end);
+    for (std::uint32_t& start : starts_) {
+        start -= start >= end ? end - begin : 0;
+    }
+    if (extras_ != nullptr) {
+        extras_->cursors.clear();
+        extras_->positionNames.clear();
+    }
+    Changed();
+    if (keepsPlace) {
+        return;
+    }
+    starts_.erase(starts_.begin() + index);
+    if (extras_ != nullptr && index < extras_->ownNames.size()) {
+        extras_->ownNames.erase(extras_->ownNames.begin() + index);
+    }
+}
+
 int EdiSegment::AddElement(std::string_view value) {
     const std::uint32_t position = PartCount();
     RETURN_IF_ERROR(AddPart(position, kElement, value));

@@ -177,6 +177,12 @@ public:
     // A name in place of that of the definition.
     [[nodiscard]] int SetElementName(int element, std::string_view name);
 
+    // --- Whole elements ---
+    // Takes over the elements of the other segment, with their delimiters; everything else stays.
+    [[nodiscard]] int CopyElements(const EdiSegment& source);
+    // Those behind it move up, unless it stays as an empty one. The own names move with them.
+    void RemoveElement(int element, bool keepsPlace);
+
     // --- Building in document order, at the last element ---
     [[nodiscard]] int AddElement(std::string_view value = {});
     [[nodiscard]] int AddRepetition();

@@ -253,7 +253,7 @@ bool EdiSegmentScanner::Flush(std::size_t textLength) {
 }
 
 // In a composite the sub-component separators of the first component count as well, though it was
-// still read as a value.
+// still read as a value. In a value without components they count when the caller wants it.
 void EdiSegmentScanner::SplitFirstComponents(std::string_view text) {
     std::vector<Part> parts;
     parts.reserve(parts_.size() + 8);
@@ -263,7 +263,8 @@ void EdiSegmentScanner::SplitFirstComponents(std::string_view text) {
             starts_.push_back(static_cast<std::uint32_t>(parts.size()));
         }
         parts.push_back(part);
-        if (part.level != EdiSegment::kComponent) {
+        const bool isValue = part.level < EdiSegment::kComponent;
+        if (part.level == EdiSegment::kSubComponent || (isValue && !splitPlainValues)) {
             continue;
         }
         const std::size_t own = parts.size() - 1;
@@ -277,6 +278,9 @@ void EdiSegmentScanner::SplitFirstComponents(std::string_view text) {
             if (text[i] == delimiters_.releaseCharacter) {
                 escape.Begin();
             } else if (text[i] == delimiters_.subComponentSeparator) {
+                if (isValue && start == part.offset) {
+                    parts.push_back({end, 0, EdiSegment::kComponent});
+                }
                 parts.push_back({start, i - start, EdiSegment::kSubComponent});
                 start = i + 1;
             }

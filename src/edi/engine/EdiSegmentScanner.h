@@ -27,6 +27,9 @@ public:
         SegmentRead,
     };
 
+    // Whether A&B is one component with two parts, also where no other component shows that.
+    bool splitPlainValues = false;
+
     // Rebuilds the tables when the set is another one.
     void SetDelimiters(const EdiDelimiters& delimiters);
     const EdiDelimiters& Delimiters() const { return delimiters_; }

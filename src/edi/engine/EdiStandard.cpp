@@ -123,7 +123,8 @@ int EdiStandard::BuildTransactionTrailer(const SchemaTransactionSet* schema,
 
 int EdiStandard::CheckControlNumberPresent(const EdiSegment& segment) const {
     const auto header = static_cast<std::size_t>(Classify(segment.Tag()));
-    if (header >= table_.controlNumbers.size() || !table_.trailerControlNumber ||
+    if (header >= table_.controlNumbers.size() || table_.controlNumbers[header] == 0 ||
+        !table_.trailerControlNumber ||
         segment.HasValueAt(table_.controlNumbers[header] - 1)) {
         return 0;
     }

@@ -19,7 +19,8 @@ inline constexpr StandardNumbers kStandardNumbers[] = {
 };
 
 // The row whose field has that value; null when there is none.
-constexpr const StandardNumbers* FindStandard(int StandardNumbers::*field, int value) {
+template <class Number>
+constexpr const StandardNumbers* FindStandard(Number StandardNumbers::*field, Number value) {
     const auto* const row = std::ranges::find(kStandardNumbers, value, field);
     return row == std::end(kStandardNumbers) ? nullptr : row;
 }

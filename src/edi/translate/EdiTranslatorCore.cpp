@@ -1,0 +1,336 @@
+#include "edi/translate/EdiTranslatorCore.h"
+
+#include <algorithm>
+
+#include "edi/engine/StandardNumbers.h"
+#include "runtime/CodecStream.h"
+#include "runtime/FileHelpers.h"
+
+namespace {
+
+constexpr std::int64_t kFileBuffer = 256 * 1024;
+
+constexpr Failure kFormToForm{1105, "Translation between JSON and XML is not supported."};
+constexpr Failure kSameFormat{1105, "InputFormat and OutputFormat must be different."};
+constexpr Failure kNoFileName{1000, "The file name can not be empty."};
+constexpr Failure kFileExists{304, "File exists and overwrite is set to false."};
+constexpr std::string_view kWriteFailed = "Failed to write output data to output stream.";
+
+int ReadRest(CodecStream& stream, ByteString& content) {
+    for (std::string_view block = stream.Peek(); !block.empty(); block = stream.Peek()) {
+        RETURN_IF_ERROR(content.Append(block));
+        stream.Consume(block.size());
+    }
+    return stream.Error();
+}
+
+}  // namespace
+
+EdiTranslatorCore::EdiTranslatorCore(StandardId standard)
+    : ownStandard_(standard), namespace_(Standard().NamespaceUri().View()), writer_(*this) {
+    parser_.allowTrailingSeparator = false;
+    // As plain text, the separator in such a value would come back escaped.
+    parser_.SetSplitPlainValues(true);
+    (void)SelectStandard(static_cast<int>(standard));
+}
+
+EdiTranslatorCore::~EdiTranslatorCore() = default;
+
+// --- Standard and formats ---
+
+// Dropping the delimiters is what a change of standard means to hosts.
+void EdiTranslatorCore::SetComponentType(int type) {
+    if (type != componentType_) {
+        componentType_ = type;
+        delimitersBuilt_ = false;
+        delimitersChanged_ = false;
+    }
+}
+
+StandardId EdiTranslatorCore::EdiStandardId() const {
+    const StandardNumbers* row = FindStandard(&StandardNumbers::translatorIndex, componentType_);
+    return row == nullptr || componentType_ < 0 ? StandardId::X12 : row->id;
+}
+
+void EdiTranslatorCore::SetFormat(Form& form, int format) {
+    const StandardNumbers* row = FindStandard(&StandardNumbers::format, format);
+    if (row != nullptr && row->translatorIndex >= 0) {
+        SetComponentType(row->translatorIndex);
+        form = Form::Edi;
+    } else {
+        form = row != nullptr && row->id == StandardId::XmlInput ? Form::Xml : Form::Json;
+    }
+}
+
+int EdiTranslatorCore::GetFormat(Form form, int unknownStandard) const {
+    if (form != Form::Edi) {
+        return form == Form::Xml ? 0 : 1;
+    }
+    const StandardNumbers* row = FindStandard(&StandardNumbers::translatorIndex, componentType_);
+    return row == nullptr || componentType_ < 0 ? unknownStandard : row->format;
+}
+
+// Every choice of a standard also chooses that of the component.
+int EdiTranslatorCore::SelectStandard(int id) {
+    RETURN_IF_ERROR(CheckBusy());
+    const StandardNumbers* row = FindStandard(&StandardNumbers::id, static_cast<StandardId>(id));
+    if (row != nullptr && row->translatorIndex >= 0) {
+        SetComponentType(row->translatorIndex);
+    }
+    return EdiInputEngine::SelectStandard(id);
+}
+
+EdiDelimiters& EdiTranslatorCore::OutputDelimiters() {
+    if (!delimitersBuilt_) {
+        outputDelimiters_ = TableOf(EdiStandardId()).delimiters;
+    }
+    return outputDelimiters_;
+}
+
+int EdiTranslatorCore::Reset() {
+    RETURN_IF_ERROR(CheckBusy());
+    for (ByteString* text : {&interchangeMeta_, &groupMeta_, &transactionMeta_, &outputData_,
+                             &outputFile_, &ruleText_}) {
+        text->Clear();
+    }
+    RETURN_IF_ERROR(namespace_.AssignString(Standard().NamespaceUri()));
+    ResetInput();
+    ResetParseState();
+    parser_.allowShortIsa = false;
+    inputForm_ = Form::Edi;
+    outputForm_ = Form::Xml;
+    overwrite = false;
+    useSchemaId = false;
+    suffix = 3;
+    preserveWhitespace_ = false;
+    rules_.Clear();
+    ruleIndex_ = -1;
+    // EDIFACT keeps the delimiters that settings have built: for the others this is a change.
+    componentType_ = 0;
+    delimitersChanged_ = false;
+    const int code = writer_.ResetState();
+    return code != 0 ? code : SelectStandard(static_cast<int>(ownStandard_));
+}
+
+// --- Translating ---
+
+int EdiTranslatorCore::Translate() {
+    if (inputForm_ != Form::Edi && outputForm_ != Form::Edi && inputForm_ != outputForm_) {
+        return ReportFailure(kFormToForm);
+    }
+    if (inputForm_ == outputForm_) {
+        return ReportFailure(kSameFormat);
+    }
+    RETURN_IF_ERROR(CheckBusy());
+    RETURN_IF_ERROR(PrepareTranslation());
+    RETURN_IF_ERROR(RunTranslation());
+    return KeepsWaiting() ? CheckEndOfInput() : 0;
+}
+
+EdiFormSettings EdiTranslatorCore::FormSettings() const {
+    const auto text = [](const ByteString& value) { return std::string(value.View()); };
+    const int comments = XmlCommentMode();
+    return {
+        .useSchemaId = useSchemaId,
+        .xmlComments = comments == 0   ? EdiFormSettings::XmlComments::Attributes
+                       : comments == 1 ? EdiFormSettings::XmlComments::Comments
+                                       : EdiFormSettings::XmlComments::None,
+        .describeInJson = DescribesInJson(),
+        .suffix = {},
+        .preserveWhitespace = preserveWhitespace_,
+        .interchangeMeta = text(interchangeMeta_),
+        .groupMeta = text(groupMeta_),
+        .transactionMeta = text(transactionMeta_),
+        .jsonPrefix = text(jsonPrefix_).substr(0, 1),
+    };
+}
+
+int EdiTranslatorCore::PrepareTranslation() {
+    const StandardId edi = EdiStandardId();
+    const auto idOf = [edi](Form form) {
+        return form == Form::Edi   ? edi
+               : form == Form::Xml ? StandardId::XmlInput
+                                   : StandardId::JsonInput;
+    };
+    fromEdi_ = inputForm_ == Form::Edi;
+    writer_.SetErrorText("");
+    ResetParseState();
+    RETURN_IF_ERROR(SelectStandard(static_cast<int>(idOf(inputForm_))));
+    if (!fromEdi_) {
+        auto& form = static_cast<EdiFormStandard&>(Standard());
+        form.settings = FormSettings();
+        form.SelectInnerStandard(edi);
+    }
+    RETURN_IF_ERROR(Replay(writer_.ResetState()));
+    writer_.SetSuffix(suffix);
+    writer_.SetCodePage(GetCodePage());
+    writer_.CopySettingsFrom(*this);
+    RETURN_IF_ERROR(Replay(writer_.BeginOutput(idOf(outputForm_), edi, FormSettings())));
+    writer_.Standard().SetNamespaceUri(namespace_.View());
+    if (delimitersChanged_) {
+        Standard().SetDelimiters(OutputDelimiters());
+        writer_.Standard().SetDelimiters(OutputDelimiters());
+    }
+    return 0;
+}
+
+int EdiTranslatorCore::RunTranslation() {
+    const BusyScope scope(*this);
+    outputData_.Clear();
+    // Handlers may change the properties meanwhile.
+    const ByteString outputPath(outputFile_.View());
+    if (!outputPath.IsEmpty()) {
+        RETURN_IF_ERROR(CheckOverwrite(outputPath.View()));
+    }
+    Input input;
+    RETURN_IF_ERROR(OpenInput(outputPath.View(), input));
+    if (!outputPath.IsEmpty()) {
+        RETURN_IF_ERROR(OpenOutputFile(outputPath.View()));
+    }
+    const int code = FeedInput(*input.stream);
+    const int closed = CloseOutput();
+    return code != 0 ? code : closed;
+}
+
+// --- Input ---
+
+int EdiTranslatorCore::OpenInput(std::string_view outputPath, Input& input) {
+    input.text = inputData_;
+    if (inputFile_.IsEmpty()) {
+        input.stream = std::make_unique<CodecMemoryStream>(input.text->View());
+        return 0;
+    }
+    input.stream = std::make_unique<CodecFileStream>(CodecFileOptions{.codePage = GetCodePage()});
+    RETURN_IF_ERROR(
+        ReportStream(input.stream->Open(inputFile_.View(), CodecAccess::Read, true, kFileBuffer)));
+    if (outputPath.empty() || !IsSameFile(inputFile_.View(), outputPath, GetCodePage())) {
+        return 0;
+    }
+    // Opening the output empties the file.
+    const auto content = std::make_shared<ByteString>();
+    RETURN_IF_ERROR(ReportStream(ReadRest(*input.stream, *content)));
+    input.text = content;
+    input.stream = std::make_unique<CodecMemoryStream>(content->View());
+    return 0;
+}
+
+int EdiTranslatorCore::ReportStream(int code) {
+    return code == 0                   ? 0
+           : code == kOutOfMemory.code ? ReportFailure(kOutOfMemory)
+                                       : ReportFailure(code, CodecErrorText(code));
+}
+
+int EdiTranslatorCore::FeedInput(CodecStream& input) {
+    if (!input.Peek().empty()) {
+        RETURN_IF_ERROR(parser_.BeginParse());
+        RETURN_IF_ERROR(FeedStream(input));
+    }
+    RETURN_IF_ERROR(ReportStream(input.Error()));
+    return KeepsWaiting() ? parser_.Finish() : 0;
+}
+
+// --- Output ---
+
+int EdiTranslatorCore::CheckOverwrite(std::string_view path) {
+    if (path.empty()) {
+        return ReportFailure(kNoFileName);
+    }
+    return !overwrite && PathExists(path, GetCodePage()) ? ReportFailure(kFileExists) : 0;
+}
+
+int EdiTranslatorCore::OpenOutputFile(std::string_view path) {
+    RETURN_IF_ERROR(CheckOverwrite(path));
+    auto file = std::make_unique<CodecFileStream>(
+        CodecFileOptions{.overwrite = overwrite, .codePage = GetCodePage()});
+    const int code = file->Open(path, CodecAccess::Write, true, kFileBuffer);
+    if (code == kCodecFileExists) {
+        return ReportFailure(kFileExists);
+    }
+    output_ = std::move(file);
+    return ReportStream(code);
+}
+
+int EdiTranslatorCore::WriteOutput(std::string_view text, std::string_view suffixText) {
+    if (output_ == nullptr) {
+        RETURN_IF_ERROR(outputData_.Append(text));
+        return outputData_.Append(suffixText);
+    }
+    (void)output_->WriteString(text);
+    const int code = output_->WriteString(suffixText);
+    return code == 0 ? 0 : ReportFailure(code, kWriteFailed);
+}
+
+// Most of a file may be written only now.
+int EdiTranslatorCore::CloseOutput() {
+    const std::unique_ptr<CodecStream> output = std::move(output_);
+    const int code = output == nullptr ? 0 : output->Flush();
+    return code == 0 ? 0 : ReportFailure(code, kWriteFailed);
+}
+
+// --- Renaming rules ---
+
+int EdiTranslatorCore::AddRenamingRule(const char* text) {
+    rules_.Add(ViewOf(text));
+    return 0;
+}
+
+int EdiTranslatorCore::LoadRenamingRules(const char* fileName) {
+    rules_.Clear();
+    const std::string_view path = ViewOf(fileName);
+    if (path.empty() && !rulesData_.IsEmpty()) {
+        rules_.AddLines(rulesData_.View());
+        return 0;
+    }
+    CodecFileStream file({.codePage = GetCodePage()});
+    RETURN_IF_ERROR(ReportStream(file.Open(path, CodecAccess::Read, true, kFileBuffer)));
+    ByteString lines;
+    RETURN_IF_ERROR(ReportStream(ReadRest(file, lines)));
+    rules_.AddLines(lines.View());
+    return 0;
+}
+
+int EdiTranslatorCore::SaveRenamingRules(const char* fileName) {
+    RETURN_IF_ERROR(CheckBusy());
+    std::string lines;
+    for (int i = 0; i < rules_.Count(); ++i) {
+        lines.append(rules_.TextAt(i)).append("\r\n");
+    }
+    const std::string_view path = ViewOf(fileName);
+    if (path.empty()) {
+        return rulesData_.Assign(lines);
+    }
+    RETURN_IF_ERROR(OpenOutputFile(path));
+    (void)output_->WriteString(lines);
+    return CloseOutput();
+}
+
+int EdiTranslatorCore::GetRenamingRuleIndex() {
+    ruleIndex_ = rules_.IsEmpty() ? -1 : std::clamp(ruleIndex_, 0, rules_.Count() - 1);
+    return ruleIndex_;
+}
+
+const char* EdiTranslatorCore::GetRenamingRule() {
+    ruleText_.Clear();
+    if (GetRenamingRuleIndex() >= 0) {
+        (void)ruleText_.Assign(rules_.TextAt(ruleIndex_));
+    }
+    return ruleText_.Data();
+}
+
+int EdiTranslatorCore::SetRenamingRule(const char* text) {
+    if (GetRenamingRuleIndex() >= 0) {
+        rules_.Replace(ruleIndex_, ViewOf(text));
+    }
+    return 0;
+}
+
+// --- For the readers ---
+
+int ConvertToXml(const EdiEngine& reader, std::string_view text, ByteString& out) {
+    const auto standard = static_cast<StandardId>(reader.SelectedStandard());
+    EdiTranslatorCore translator(standard);
+    RETURN_IF_ERROR(translator.CopySchemasFrom(reader));
+    RETURN_IF_ERROR(translator.SetInputText(text));
+    RETURN_IF_ERROR(translator.Translate());
+    return out.Append(translator.GetOutputData().View());
+}

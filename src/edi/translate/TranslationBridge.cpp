@@ -1,0 +1,177 @@
+// What the parser reports is raised as an event, and then replayed on the writer.
+#include "edi/engine/EdifactStandard.h"
+#include "edi/schema/SchemaModel.h"
+#include "edi/translate/EdiTranslatorCore.h"
+
+namespace {
+
+constexpr Failure kOtherStandard{1099,
+                                 "The document belongs to another EDI standard than the output."};
+
+// The standard itself, or the one that the XML or JSON form carries.
+EdiStandard& EnvelopeOf(EdiStandard& standard) {
+    EdiStandard* inner = standard.GetInnerStandard();
+    return inner == nullptr ? standard : *inner;
+}
+
+}  // namespace
+
+// The writer has the text of its own failures, and the translator that of all others.
+int EdiTranslatorCore::Replay(int code) {
+    const ByteString text(writer_.LastErrorText());
+    return code == 0 || text.IsEmpty() ? code : ReportFailure(code, text.View());
+}
+
+// --- What the output takes over from the input ---
+
+void EdiTranslatorCore::HandOverSyntaxVersion() {
+    EdiStandard& to = EnvelopeOf(writer_.Standard());
+    const EdiStandard& from = EnvelopeOf(Standard());
+    if (to.Id() == StandardId::Edifact) {
+        static_cast<EdifactStandard&>(to).SetSyntaxVersion(
+            from.Id() == StandardId::Edifact
+                ? static_cast<const EdifactStandard&>(from).SyntaxVersion()
+                : 1);
+    }
+}
+
+void EdiTranslatorCore::HandOverDelimiters() {
+    if (!parser_.DelimitersKnown() || !writer_.IncludesServiceString() || delimitersChanged_) {
+        return;
+    }
+    const EdiDelimiters& given = Standard().Delimiters();
+    if (fromEdi_) {
+        writer_.Standard().SetDelimiters(given);
+        return;
+    }
+    // The forms only name these.
+    EdiDelimiters delimiters = writer_.Standard().Delimiters();
+    delimiters.segmentTerminator = given.segmentTerminator;
+    delimiters.elementSeparator = given.elementSeparator;
+    delimiters.componentSeparator = given.componentSeparator;
+    delimiters.repetitionSeparator = given.repetitionSeparator;
+    delimiters.releaseCharacter = given.releaseCharacter;
+    writer_.Standard().SetDelimiters(delimiters);
+}
+
+// HL7 headers name it as their fourth encoding character.
+void EdiTranslatorCore::HandOverSubComponentSeparator(const EdiSegment& header) {
+    if (fromEdi_ || delimitersChanged_ || writer_.Standard().Id() != StandardId::Hl7 ||
+        header.ElementCount() < 2) {
+        return;
+    }
+    EdiDelimiters delimiters = writer_.Standard().Delimiters();
+    const std::string_view encoding = header.GetElement(1).Value();
+    const char separator = encoding.size() > 3 ? encoding[3] : '\0';
+    if (separator == '\0' || !delimiters.EndsComponent(separator)) {
+        delimiters.subComponentSeparator = separator;
+        writer_.Standard().SetDelimiters(delimiters);
+    }
+}
+
+// --- Envelopes ---
+
+int EdiTranslatorCore::CopyHeader(const EdiSegment& header) {
+    HandOverSubComponentSeparator(header);
+    RETURN_IF_ERROR(Replay(writer_.CopyElements(header, Rules())));
+    return Replay(writer_.NameDelimiters(Isa11IsSeparator()));
+}
+
+int EdiTranslatorCore::StartInterchange(EdiSegment& header) {
+    ByteString controlNumber;
+    RETURN_IF_ERROR(Standard().GetInterchangeControlNumber(header, controlNumber));
+    if (EnvelopeOf(Standard()).Id() != EnvelopeOf(writer_.Standard()).Id()) {
+        return ReportFailure(kOtherStandard);
+    }
+    HandOverSyntaxVersion();
+    RETURN_IF_ERROR(EdiInputEngine::StartInterchange(header));
+    HandOverDelimiters();
+    RETURN_IF_ERROR(Replay(writer_.StartInterchangeHeader("")));
+    return writer_.Standard().HasHeaderInData() ? CopyHeader(header) : 0;
+}
+
+int EdiTranslatorCore::StartFunctionalGroup(EdiSegment& header) {
+    ByteString controlNumber;
+    RETURN_IF_ERROR(Standard().GetGroupControlNumber(header, controlNumber));
+    RETURN_IF_ERROR(EdiInputEngine::StartFunctionalGroup(header));
+    RETURN_IF_ERROR(Replay(writer_.StartFunctionalGroupHeader()));
+    return CopyHeader(header);
+}
+
+int EdiTranslatorCore::StartTransaction(EdiSegment& header) {
+    RETURN_IF_ERROR(EdiInputEngine::StartTransaction(header));
+    ByteString type;
+    RETURN_IF_ERROR(Standard().GetTransactionType(header, type));
+    writer_.Standard().SetVersion(Standard().GetVersion().View());
+    RETURN_IF_ERROR(Replay(writer_.StartTransactionHeader(type.View())));
+    return writer_.Standard().HasTransactionHeader() ? CopyHeader(header) : 0;
+}
+
+// The writer builds the trailers of EDI from its counts. In the XML and JSON forms those of the
+// input stand as segments; and whoever sends a trailer with data of its own wants it kept.
+int EdiTranslatorCore::CopyTrailer(const EdiSegment& trailer, bool standardHasOne) {
+    return (fromEdi_ && includeFooters_ && standardHasOne) ||
+                   EnvelopeOf(Standard()).SegmentHasElements(trailer)
+               ? WriteSegment(trailer, true)
+               : 0;
+}
+
+int EdiTranslatorCore::EndTransaction(EdiSegment& trailer) {
+    RETURN_IF_ERROR(EdiInputEngine::EndTransaction(trailer));
+    RETURN_IF_ERROR(CopyTrailer(trailer, Standard().HasTransactionTrailer()));
+    return Replay(writer_.EndTransaction());
+}
+
+int EdiTranslatorCore::EndFunctionalGroup(EdiSegment& trailer) {
+    RETURN_IF_ERROR(EdiInputEngine::EndFunctionalGroup(trailer));
+    RETURN_IF_ERROR(CopyTrailer(trailer, true));
+    return Replay(writer_.EndFunctionalGroup());
+}
+
+int EdiTranslatorCore::EndInterchange(EdiSegment& trailer) {
+    RETURN_IF_ERROR(EdiInputEngine::EndInterchange(trailer));
+    RETURN_IF_ERROR(CopyTrailer(trailer, Standard().HasInterchangeTrailer()));
+    RETURN_IF_ERROR(Replay(writer_.EndInterchange()));
+    writer_.RepeatServiceString();
+    return 0;
+}
+
+// --- Loops and segments ---
+
+int EdiTranslatorCore::StartLoop(std::string_view name) {
+    RETURN_IF_ERROR(EdiInputEngine::StartLoop(name));
+    return Replay(writer_.StartLoop(name));
+}
+
+int EdiTranslatorCore::EndLoop() {
+    RETURN_IF_ERROR(EdiInputEngine::EndLoop());
+    return Replay(writer_.EndLoop());
+}
+
+int EdiTranslatorCore::Segment(EdiSegment& segment) {
+    RETURN_IF_ERROR(EdiInputEngine::Segment(segment));
+    return WriteSegment(segment, false);
+}
+
+int EdiTranslatorCore::WriteSegment(const EdiSegment& segment, bool isTrailer) {
+    const RenamingRules* rules = Rules();
+    const std::string* found = rules == nullptr ? nullptr : rules->Find(segment.GetTag());
+    if (found != nullptr && found->empty()) {
+        return 0;
+    }
+    // The rules may change while the writer raises events.
+    const std::string newTag = found == nullptr ? "" : *found;
+    std::string path;
+    if (segment.Definition() == nullptr) {
+        path = writer_.LoopPath();
+    }
+    path.append(segment.Tag());
+    RETURN_IF_ERROR(Replay(
+        writer_.StartSegment({.path = path,
+                              .tag = newTag,
+                              .segmentName = newTag.empty() ? std::string_view() : segment.Tag(),
+                              .definition = segment.Definition(),
+                              .isTrailer = isTrailer})));
+    RETURN_IF_ERROR(Replay(writer_.CopyElements(segment, rules)));
+    return Replay(writer_.Flush());
+}

@@ -1,0 +1,56 @@
+// The output side of a translator: a writer that is given whole segments instead of single values,
+// renders them as EDI, XML or JSON, and hands everything to the translator that owns it.
+//
+// It has no schemas of its own: the translator looks them up for both sides.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "edi/engine/EdiWriter.h"
+#include "edi/translate/EdiFormStandard.h"
+
+class EdiTranslatorCore;
+class RenamingRules;
+
+class TranslatorWriter final : public EdiWriter {
+public:
+    explicit TranslatorWriter(EdiTranslatorCore& owner) : owner_(owner) {}
+
+    // Null when the output is EDI.
+    EdiFormStandard* Form() const { return form_; }
+    bool IncludesServiceString() const { return includeUna_; }
+    // Before each document: selects the output and forgets what was open.
+    [[nodiscard]] int BeginOutput(StandardId output, StandardId inner,
+                                  const EdiFormSettings& settings);
+    // An EDIFACT interchange begins with its UNA, the next one in the same output too.
+    void RepeatServiceString() { serviceStringWritten_ = false; }
+
+    // The elements of the pending segment become those of the input's. Rules may be null.
+    [[nodiscard]] int CopyElements(const EdiSegment& source, const RenamingRules* rules);
+    // What an interchange, group or message header says about delimiters becomes true.
+    [[nodiscard]] int NameDelimiters(bool isa11IsSeparator);
+
+    [[nodiscard]] int StartLoop(std::string_view name);
+    [[nodiscard]] int EndLoop();
+    // The open loops, each followed by "/".
+    std::string LoopPath() const;
+
+    std::shared_ptr<const SchemaTransactionSet> ResolveTransactionSchema(
+        std::string_view transactionType) const override;
+
+protected:
+    int RenderSegment(const EdiSegment& segment, ByteString& out) override;
+    int WriteOutput(std::string_view text, std::string_view suffix) override;
+    int FireError(int code, std::string_view text) override;
+    int ReportWarning(const ValidationWarning& warning) override;
+
+private:
+    int ApplyRules(const EdiSegment& source, const RenamingRules& rules);
+
+    EdiTranslatorCore& owner_;
+    EdiFormStandard* form_ = nullptr;
+    std::vector<std::string> loops_;
+};
