@@ -1,5 +1,7 @@
 #include "edi/engine/EdiSegmentScanner.h"
 
+#include <algorithm>
+
 #include "edi/schema/SchemaModel.h"
 #include "runtime/TextHelpers.h"
 
@@ -90,7 +92,9 @@ void EdiSegmentScanner::SetStopTags(const std::array<std::string_view, 6>& tags)
 void EdiSegmentScanner::Reset() {
     state_ = kInTag;
     escape_.Reset();
-    hasEscapes_ = false;
+    tagHasEscapes_ = false;
+    escapesBegin_ = 0;
+    escapesEnd_ = 0;
     hasSubComponentBytes_ = false;
     tagIsContiguous_ = true;
     tag_.clear();
@@ -134,7 +138,7 @@ std::size_t EdiSegmentScanner::ScanTag(std::string_view block, std::size_t textL
             tag_.push_back(byte);
             if (action == kEscape) {
                 escape_.Begin();
-                hasEscapes_ = true;
+                tagHasEscapes_ = true;
             }
         } else if (action == kDropTag) {
             Reset();
@@ -155,7 +159,7 @@ std::size_t EdiSegmentScanner::ScanTag(std::string_view block, std::size_t textL
 }
 
 void EdiSegmentScanner::EndTag(std::size_t offset) {
-    if (hasEscapes_) {
+    if (tagHasEscapes_) {
         tag_.resize(UnescapeInPlace(tag_.data(), tag_.size(), delimiters_));
         tagIsContiguous_ = false;
     }
@@ -201,7 +205,8 @@ std::size_t EdiSegmentScanner::ScanData(std::string_view block, std::size_t text
         }
         if (action == kEscape) {
             escape_.Begin();
-            hasEscapes_ = true;
+            escapesBegin_ = escapesEnd_ == 0 ? parts_.size() - 1 : escapesBegin_;
+            escapesEnd_ = parts_.size() + 2;  // it may still become a component's sub-component
             continue;
         }
         if (action == kNote) {
@@ -297,6 +302,7 @@ void EdiSegmentScanner::SplitFirstComponents(std::string_view text) {
 int EdiSegmentScanner::TakeSegment(std::string_view text, EdiSegment& segment) {
     if (hasSubComponentBytes_) {
         SplitFirstComponents(text);
+        escapesEnd_ = escapesEnd_ == 0 ? 0 : parts_.size();
     }
     segment.Clear();
     segment.delimiters_ = delimiters_;
@@ -308,11 +314,10 @@ int EdiSegmentScanner::TakeSegment(std::string_view text, EdiSegment& segment) {
     for (Part& part : segment.parts_) {
         data[part.offset + part.length] = '\0';
     }
-    if (hasEscapes_) {
-        for (Part& part : segment.parts_) {
-            part.length = UnescapeInPlace(data + part.offset, part.length, delimiters_);
-            data[part.offset + part.length] = '\0';
-        }
+    for (std::size_t i = escapesBegin_; i < std::min(escapesEnd_, segment.parts_.size()); ++i) {
+        Part& part = segment.parts_[i];
+        part.length = UnescapeInPlace(data + part.offset, part.length, delimiters_);
+        data[part.offset + part.length] = '\0';
     }
     int code = 0;
     if (tagIsContiguous_) {

@@ -70,7 +70,9 @@ private:
 
     State state_ = kInTag;
     EscapeTracker escape_;
-    bool hasEscapes_ = false;            // somewhere in the segment
+    bool tagHasEscapes_ = false;
+    std::size_t escapesBegin_ = 0;  // the parts among which those with escapes are
+    std::size_t escapesEnd_ = 0;
     bool hasSubComponentBytes_ = false;  // in a value that might become a first component
     bool tagIsContiguous_ = true;
     std::string tag_;
