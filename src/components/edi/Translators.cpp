@@ -49,6 +49,8 @@ constexpr MethodRow kMethods[] = {
                               "Reads (Name) or changes (Name=Value) a setting"),
     Method<&Core::GetSchemaListing>(4, "PrintSchemas", {"text"},
                                     "Lists the loops and segments of the loaded schemas"),
+    Method<&Core::GenerateXsd>(5, "GenerateXsd", {"file"},
+                               "Writes an XML Schema of the XML form for the loaded schemas"),
     MissingMethod<702>(6),
     Method<&Core::LoadRenamingRules>(
         7, "LoadRenamingRules", {"file"},

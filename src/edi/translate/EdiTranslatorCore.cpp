@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "edi/engine/StandardNumbers.h"
+#include "edi/translate/XsdGenerator.h"
 #include "runtime/CodecStream.h"
 #include "runtime/FileHelpers.h"
 
@@ -14,6 +15,7 @@ constexpr Failure kFormToForm{1105, "Translation between JSON and XML is not sup
 constexpr Failure kSameFormat{1105, "InputFormat and OutputFormat must be different."};
 constexpr Failure kNoFileName{1000, "The file name can not be empty."};
 constexpr Failure kFileExists{304, "File exists and overwrite is set to false."};
+constexpr Failure kNoSchema{1005, "No schema."};
 constexpr std::string_view kWriteFailed = "Failed to write output data to output stream.";
 
 int ReadRest(CodecStream& stream, ByteString& content) {
@@ -190,6 +192,32 @@ int EdiTranslatorCore::RunTranslation() {
     const int code = FeedInput(*input.stream);
     const int closed = CloseOutput();
     return code != 0 ? code : closed;
+}
+
+// --- The XSD ---
+
+int EdiTranslatorCore::GenerateXsd(const char* path) {
+    RETURN_IF_ERROR(CheckBusy());
+    RETURN_IF_ERROR(OpenOutputFile(ViewOf(path)));
+    const int code = WriteXsd();
+    const int closed = CloseOutput();
+    return code != 0 ? code : closed;
+}
+
+int EdiTranslatorCore::WriteXsd() {
+    RETURN_IF_ERROR(PrepareTranslation());
+    if (Schemas().Count() == 0) {
+        return ReportFailure(kNoSchema);
+    }
+    const EdiStandard* inner = Standard().GetInnerStandard();
+    const XsdSettings settings{.standard = inner == nullptr ? Standard() : *inner,
+                               .namespaceUri = namespace_.View(),
+                               .useSchemaId = useSchemaId,
+                               .includeFooters = fromEdi_ && includeFooters_,
+                               .rules = Rules()};
+    ByteString text;
+    RETURN_IF_ERROR(XsdGenerator(settings).Generate(Schemas(), text));
+    return WriteOutput(text.View(), "");
 }
 
 // --- Input ---

@@ -45,6 +45,8 @@ public:
 
     // After a failure the output that was written so far stays.
     [[nodiscard]] int Translate();
+    // Writes the XML Schema of the XML form, for the loaded schemas.
+    [[nodiscard]] int GenerateXsd(const char* path);
     // Settings and schemas stay, renaming rules do not.
     [[nodiscard]] int Reset();
 
@@ -94,6 +96,7 @@ private:
     EdiFormSettings FormSettings() const;
     int PrepareTranslation();
     int RunTranslation();
+    int WriteXsd();
     int OpenInput(std::string_view outputPath, Input& input);
     int FeedInput(CodecStream& input);
     int CheckOverwrite(std::string_view path);
