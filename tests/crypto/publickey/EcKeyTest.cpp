@@ -2,6 +2,7 @@
 
 #include "crypto/VectorFile.h"
 #include "crypto/publickey/CurveParameters.h"
+#include "crypto/publickey/EccBlob.h"
 #include "crypto/publickey/PrimeCurve.h"
 #include "crypto/symmetric/HashObject.h"
 
@@ -300,6 +301,33 @@ TEST(EcKeyTest, BothSidesDeriveOneKey) {
         EXPECT_EQ(peer.DeriveKey(ours, kind, "before", "behind", "", right), 0);
         EXPECT_EQ(ToHex(left), ToHex(right));
         EXPECT_EQ(left.Length(), kind == KeyDerivation::Sha384 ? 48 : 32);
+    }
+}
+
+TEST(EccBlobTest, CarriesKeysBothWays) {
+    for (const CurveId id : kPrimeCurves) {
+        EcKeyParts key, copy;
+        ByteString blob;
+        ASSERT_EQ(key.GenerateKey(id), 0);
+        ASSERT_EQ(BuildEccBlob(key, true, true, blob), 0);
+        EXPECT_EQ(blob.View().substr(0, 3), "ECS");
+        EXPECT_EQ(blob.CharAt(3), '2' + 2 * static_cast<int>(id));
+        ASSERT_EQ(ReadEccBlob(blob.View(), copy), 0);
+        EXPECT_EQ(copy.curveId, id);
+        EXPECT_TRUE(copy.Check(true));
+        EXPECT_TRUE(copy.D.Equals(key.D));
+        ASSERT_EQ(BuildEccBlob(key, false, false, blob), 0);
+        ASSERT_EQ(ReadEccBlob(blob.View(), copy), 0);
+        EXPECT_FALSE(copy.HasPrivateKey());
+        for (const std::size_t length : {0, 7, 8, 70}) {
+            EXPECT_EQ(ReadEccBlob(blob.View().substr(0, length), copy), 1409);
+        }
+
+        ByteString raw, der, again;
+        ASSERT_EQ(EcdsaSign(key, "hash", {}, raw), 0);
+        ASSERT_EQ(SignatureRawToDer(raw.View(), der), 0);
+        ASSERT_EQ(SignatureDerToRaw(der.View(), id, again), 0);
+        EXPECT_EQ(ToHex(again), ToHex(raw));
     }
 }
 
