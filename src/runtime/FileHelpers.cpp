@@ -283,7 +283,9 @@ int CreateTempFileName(ByteString& name, std::string_view prefix, std::string_vi
 }
 
 int JoinPath(std::string_view directory, std::string_view name, ByteString& path) {
-    if (directory.empty() || name.empty() || (name.size() > 1 && name[1] == ':')) {
+    // Without a separator behind it a colon is a letter like others, and the name stays inside.
+    const bool hasDrive = name.size() > 2 && name[1] == ':' && IsSeparator(name[2]);
+    if (directory.empty() || name.empty() || hasDrive) {
         return path.Assign(name.empty() ? directory : name);
     }
     // Built apart: both parts may belong to the old content of the path.

@@ -93,6 +93,7 @@ TEST(FileHelpersTest, JoinsPaths) {
         {"C:\\data\\in\\", "x.edi", "C:\\data\\in\\x.edi"},
         {"C:\\data\\in", "\\x.edi", "C:/x.edi"},  // a name from the root
         {"C:\\data", "D:\\y.edi", "D:\\y.edi"},
+        {"/data", "D:y.edi", "/data/D:y.edi"},  // a peer's file name must not leave the folder
         {"", "x.edi", "x.edi"},
         {"/data", "", "/data"},
     };
