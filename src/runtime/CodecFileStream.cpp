@@ -120,11 +120,10 @@ int CodecFileStream::AllocateBuffer(std::int64_t size) {
 }
 
 int CodecFileStream::NextPart() {
+    (void)CloseSource();  // a failure stays in the error field
     if (writing_) {
-        WriteBuffered();
         bytesDone_ = 0;
     }
-    file_.Close();
     if (partDigits_ == 0) {
         return kCodecNoMoreParts;
     }

@@ -259,5 +259,6 @@ int Encoder::Convert(Codec& codec, CodecStream& input) {
     RETURN_IF_ERROR(OpenOutput(input.GetTotalSize64(), output));
     RETURN_IF_ERROR(ConvertStream(codec, input, *output, GetSplit()));
     // The last block is written only now, and the disk may be full.
-    return output->Flush();
+    RETURN_IF_ERROR(output->Flush());
+    return output->CloseSource();
 }

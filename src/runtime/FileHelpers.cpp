@@ -89,7 +89,8 @@ int PathToUtf8(std::string_view name, std::uint32_t codePage, ByteString& utf8) 
 int WriteWholeFile(std::string_view name, const void* bytes, std::int64_t count) {
     File file;
     RETURN_IF_ERROR(file.OpenWrite(name));
-    return file.Write(bytes, count);
+    RETURN_IF_ERROR(file.Write(bytes, count));
+    return file.Finish();
 }
 
 int ReadWholeFile(std::string_view name, ByteString& content) {

@@ -1,7 +1,7 @@
 #include "runtime/StreamAdapter.h"
 
 int StreamAdapter::Close() {
-    const int result = file != nullptr ? file->Close() : 0;
+    const int result = file != nullptr ? file->Finish() : 0;
     if (file == nullptr && hostStream != nullptr && owned) {
         hostStream->Close();
     }

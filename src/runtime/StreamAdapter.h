@@ -12,7 +12,7 @@ struct StreamAdapter {
     bool owned = false;  // Close closes the host stream too
 
     bool IsOpen() const { return file != nullptr ? file->IsOpen() : hostStream != nullptr; }
-    int Close();  // and forgets both
+    int Close();  // and forgets both; 7 when a written file lost some of its content
     std::int64_t GetSize() const;
     // `origin`: 0 start, 1 current position, 2 end. The new position; -1 on failure.
     std::int64_t Seek(std::int64_t offset, int origin) const;

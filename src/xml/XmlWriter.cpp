@@ -116,12 +116,12 @@ int XmlWriter::EndAllElements() {
     while (code == 0 && !elements_.empty()) {
         code = EndElement();
     }
-    stream_.Close();
+    const int closed = stream_.Close();
     hostStream_ = nullptr;
     elements_.clear();
     last_ = Action::None;
     written_ = false;
-    return code;
+    return code != 0 ? code : closed;
 }
 
 // --- Content. ---

@@ -179,4 +179,16 @@ TEST(StreamAdapterTest, LoopsOverAHostStream) {
     EXPECT_FALSE(writer.closed);
 }
 
+TEST(StreamAdapterTest, TellsWhenClosingAFileFails) {
+    const TempFolder folder;
+    const int next = dup(0);  // the number that the file will get
+    close(next);
+    File file;
+    ASSERT_EQ(file.OpenWrite(folder.At("new")), 0);
+    StreamAdapter adapter{nullptr, &file, false};
+    EXPECT_EQ(adapter.WriteAll("text", 4), 0);
+    ASSERT_EQ(close(next), 0);
+    EXPECT_EQ(adapter.Close(), kFileWriteFailed);
+}
+
 }  // namespace
