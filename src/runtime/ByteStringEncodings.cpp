@@ -77,14 +77,17 @@ int ByteString::HexEncodeInPlace(bool lowerCase) {
 }
 
 int ByteString::AppendHexDecoded(const char* text) {
-    const std::string_view digits = ViewOf(text);
-    ByteString decoded;
-    RETURN_IF_ERROR(decoded.SetLength(static_cast<std::int64_t>(digits.size() + 1) / 2));
-    for (int i = 0; i < decoded.Length(); ++i) {
-        // A lone last character is read together with the terminator, which is no digit.
-        decoded.Data()[i] = static_cast<char>(HexPairToByte(text[2 * i], text[2 * i + 1]));
+    const std::size_t length = ViewOf(text).size();
+    const int oldLength = Length();
+    // Without a copy in between, for the digits may spell a key.
+    RETURN_IF_ERROR(Extend(static_cast<std::int64_t>(length + 1) / 2, text));
+    char* out = Data() + oldLength;
+    for (std::size_t i = 0; i < length; i += 2) {
+        // A lone last character is no pair.
+        const char low = i + 1 < length ? text[i + 1] : '\0';
+        *out++ = static_cast<char>(HexPairToByte(text[i], low));
     }
-    return AppendString(decoded);
+    return 0;
 }
 
 int ByteString::AppendHexDump(const void* bytes, std::int64_t count, std::string_view prefix) {

@@ -30,7 +30,7 @@ int CodecInputStream::Fill() {
     if (const int code = source_->Read(input_.Data(), count); code != 0) {
         return ReportFailure(code, source_->LastErrorText());
     }
-    const bool last = count < 0;
+    const bool last = count <= 0;
     const auto length = static_cast<std::size_t>(std::max<std::int64_t>(count, 0));
     RETURN_IF_ERROR(codec_->Update(input_.View().substr(0, length), last, output_));
     if (last) {
