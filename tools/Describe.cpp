@@ -108,14 +108,20 @@ const char* KindName(EventParameterKind kind) {
     return kNames[static_cast<std::size_t>(kind)];
 }
 
+const char* AccessName(const PropertyRow& row) {
+    if (row.set == nullptr) {
+        return "read only";
+    }
+    return row.get == nullptr ? "write only" : "read and write";
+}
+
 std::string PropertyTable(const ComponentType& type) {
     std::string text =
         "\n## Properties\n\n| Id | Property | Type | Access | Meaning |\n|---|---|---|---|---|\n";
     for (const PropertyRow& row : type.properties) {
         text += "| " + std::to_string(row.id) + " | `" + row.name + "` | " + KindName(row.kind) +
-                (row.range == nullptr ? "" : ", indexed") + " | " +
-                (row.set == nullptr ? "read only" : "read and write") + " | " + row.summary +
-                " |\n";
+                (row.range == nullptr ? "" : ", indexed") + " | " + AccessName(row) + " | " +
+                row.summary + " |\n";
     }
     return text;
 }

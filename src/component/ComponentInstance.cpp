@@ -23,6 +23,10 @@ std::int32_t NumberIn(const void* slot) {
     return static_cast<std::int32_t>(reinterpret_cast<std::intptr_t>(slot));
 }
 
+bool IsNumber(ValueKind kind) {
+    return kind != ValueKind::Text && kind != ValueKind::Bytes;
+}
+
 template <class Row>
 const Row* FindRow(std::span<const Row> rows, int id) {
     const auto row = std::ranges::lower_bound(rows, id, {}, &Row::id);
@@ -100,12 +104,8 @@ ComponentInstance::TextForm ComponentInstance::DecodeId(int& id) {
     return TextForm::Plain;
 }
 
-bool ComponentInstance::IndexIsValid(const PropertyRow& row, int index) {
-    if (row.range == nullptr || (index >= 0 && index < row.range->count(*engine_))) {
-        return true;
-    }
-    engine_->SetErrorText(row.range->message);
-    return false;
+bool ComponentInstance::IndexIsValid(const PropertyRow& row, int index) const {
+    return row.range == nullptr || row.range->contains(*engine_, index);
 }
 
 // --- Properties ---
@@ -120,13 +120,15 @@ void* ComponentInstance::Get(int propertyId, int index, int* length, std::int64_
     }
     engine_->SetLastErrorCode(0);
     const PropertyRow* row = FindRow(type_.properties, propertyId);
-    if (row == nullptr) {
+    if (row == nullptr || row->get == nullptr) {
         return nullptr;
     }
     Value result;
     if (!IndexIsValid(*row, index)) {
-        engine_->SetLastErrorCode(kBadArgument);
         result.text = kEmptyText;
+        if (row->range->checksNumbers || !IsNumber(row->kind)) {
+            engine_->ReportFailure(row->range->code, row->range->message);
+        }
     } else if (const int code = row->get(*engine_, index, result); code != 0) {
         if (length != nullptr) {
             *length = code;
@@ -178,7 +180,7 @@ int ComponentInstance::Set(int propertyId, int index, const void* value, int len
         return -1;
     }
     if (!IndexIsValid(*row, index)) {
-        return FinishCall(kBadArgument);
+        return FinishCall(engine_->ReportFailure(row->range->code, row->range->message));
     }
     EventString converted(engine_->GetCodePage());
     Value loaded;
@@ -209,7 +211,11 @@ int ComponentInstance::LoadPropertyValue(const PropertyRow& row, TextForm form, 
 
 int ComponentInstance::CheckIndex(int propertyId, int index) {
     const PropertyRow* row = FindRow(type_.properties, propertyId);
-    return row == nullptr || IndexIsValid(*row, index) ? 0 : kIndexOutOfRange;
+    if (row == nullptr || IndexIsValid(*row, index)) {
+        return 0;
+    }
+    engine_->SetErrorText(row->range->message);
+    return kIndexOutOfRange;
 }
 
 // --- Methods ---

@@ -29,6 +29,8 @@ public:
     ObjectBase& Engine() { return *engine_; }
 
     int OnEvent(const EventType& type, std::span<EventArgument> arguments) override;
+    void BeginDelivery() override { Enter(this); }
+    void EndDelivery() override { Leave(this); }
 
     // Calls are counted, because a handler may destroy the instance that is calling it: the
     // instance then falls silent, and the outermost call deletes it on its return.
@@ -41,7 +43,7 @@ private:
     struct EventFrame;
 
     static TextForm DecodeId(int& id);
-    bool IndexIsValid(const PropertyRow& row, int index);
+    bool IndexIsValid(const PropertyRow& row, int index) const;
     void* GetText(const PropertyRow& row, TextForm form, const Value& value);
     void* GetBytes(const PropertyRow& row, TextForm form, const Value& value, int* length);
     int LoadPropertyValue(const PropertyRow& row, TextForm form, const void* slot, int length,

@@ -16,6 +16,7 @@
 //   getter  -> const char* or ByteString: text; int, bool, enum: integer; int64_t: 64-bit;
 //              int (std::string_view&): bytes, or an error code. Indexed ones take an int first.
 //   setter  <- const char*, int, bool, int64_t or std::string_view (bytes); returns int or void.
+//              WriteOnlyProperty has nothing else.
 //   method  <- the same, and HostStream* for streams, but no 64-bit values; references (const
 //              char*&, int&, bool&, std::string_view&) are results. Arguments and results share
 //              one order.
@@ -52,18 +53,20 @@ struct Value {
     HostStream* stream = nullptr;
 };
 
-// The valid indexes of the properties that share an array.
+// The valid indexes of the properties that share an array, or the ids of things that come and go.
 struct IndexRange {
-    int (*count)(ObjectBase& engine);
+    bool (*contains)(ObjectBase& engine, int index);
     const char* message;  // the last error text after an index outside it
+    int code;             // and the code of the read or write
+    bool checksNumbers;   // false: reading a number outside it gives 0 and is no error
 };
 
 struct PropertyRow {
     int id;
     const char* name;
     ValueKind kind;
-    const IndexRange* range;  // null: not indexed
-    int (*get)(ObjectBase& engine, int index, Value& value);
+    const IndexRange* range;                                        // null: not indexed
+    int (*get)(ObjectBase& engine, int index, Value& value);        // null: write only
     int (*set)(ObjectBase& engine, int index, const Value& value);  // null: read only
     const char* summary;                                            // for the reference pages
 };
@@ -288,15 +291,34 @@ constexpr void DescribeArguments(MethodRow& row, std::tuple<A...>*) {
 
 }  // namespace frame
 
-template <auto kCount>
-constexpr IndexRange Range(const char* message) {
-    using Class = typename frame::MemberTraits<decltype(kCount)>::Class;
-    return {[](ObjectBase& engine) { return (static_cast<Class&>(engine).*kCount)(); }, message};
+// The function is int (): the length of the array, or bool (int): whether the index is valid.
+template <auto kFunction>
+constexpr IndexRange Range(const char* message, int code = kBadArgument,
+                           bool checksNumbers = true) {
+    using Traits = frame::MemberTraits<decltype(kFunction)>;
+    const auto contains = [](ObjectBase& engine, int index) {
+        auto& self = static_cast<typename Traits::Class&>(engine);
+        if constexpr (std::is_same_v<typename Traits::Result, bool>) {
+            return (self.*kFunction)(index);
+        } else {
+            return index >= 0 && index < (self.*kFunction)();
+        }
+    };
+    return {contains, message, code, checksNumbers};
 }
 
 template <auto kGetter, auto kSetter = nullptr>
 constexpr PropertyRow Property(int id, const char* name, const char* summary = "") {
     return frame::MakeProperty<kGetter, kSetter, false>(id, name, nullptr, summary);
+}
+
+// A property that acts when it is written, and has no value.
+template <auto kSetter>
+constexpr PropertyRow WriteOnlyProperty(int id, const char* name, const char* summary = "") {
+    using Arguments = typename frame::MemberTraits<decltype(kSetter)>::Arguments;
+    return {id,      name,    frame::KindOf<std::tuple_element_t<0, Arguments>>(),
+            nullptr, nullptr, &frame::CallSetter<kSetter, false>,
+            summary};
 }
 
 template <auto kGetter, auto kSetter = nullptr>

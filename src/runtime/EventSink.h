@@ -83,9 +83,33 @@ class EventSink {
 public:
     // Returns what the host's handler returned, or the event error code.
     virtual int OnEvent(const EventType& type, std::span<EventArgument> arguments) = 0;
+    // Between these two the sink and the objects behind it stay, whatever a handler does.
+    virtual void BeginDelivery() {}
+    virtual void EndDelivery() {}
 
 protected:
     ~EventSink() = default;
+};
+
+// Brackets work that raises events although the host called another instance or none, such as that
+// of an event loop: a handler may destroy the instance, which then goes at the end of the scope.
+class EventDelivery {
+public:
+    explicit EventDelivery(EventSink* sink) : sink_(sink) {
+        if (sink_ != nullptr) {
+            sink_->BeginDelivery();
+        }
+    }
+    ~EventDelivery() {
+        if (sink_ != nullptr) {
+            sink_->EndDelivery();
+        }
+    }
+    EventDelivery(const EventDelivery&) = delete;
+    EventDelivery& operator=(const EventDelivery&) = delete;
+
+private:
+    EventSink* sink_;
 };
 
 // The event that tells the host of failures, those of its own handlers included.

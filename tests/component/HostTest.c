@@ -170,6 +170,9 @@ static void TestProperties(void* self) {
     CHECK(length == 3);
     CHECK(get(self, ID(BROKEN_DATA), 0, &length, NULL) == NULL && length == 77);
     CHECK(get(self, ID(BROKEN_DATA), 0, NULL, NULL) == NULL);
+    CHECK(set(self, ID(COMMAND), 0, "NOOP", 0) == 0 &&
+          get(self, ID(COMMAND), 0, NULL, NULL) == NULL);
+    CHECK_TEXT(get(self, ID(XPATH), 0, NULL, NULL), "NOOP");
 }
 
 static void TestIndexes(void* self) {
@@ -186,9 +189,12 @@ static void TestIndexes(void* self) {
     CHECK(checkIndex(self, -1, 2) == 0 && lastErrorCode(self) == 0);
 
     CHECK_WIDE(get(self, ID(ITEM_NAME) + QUORVELEDI_WIDE, 2, NULL, NULL), "");
+    CHECK(lastErrorCode(self) == 432);
     CHECK_TEXT(get(self, ID(ITEM_DATA), 2, &length, NULL), "");
-    CHECK(length == 0 && lastErrorCode(self) == 432);
+    CHECK(length == 0 && lastErrorCode(self) == 156);
     CHECK_TEXT(lastError(self), "Invalid ItemIndex (out of bounds).");
+    CHECK(get(self, ID(ITEM_LENGTH), 2, NULL, NULL) == NULL && lastErrorCode(self) == 0);
+    CHECK(get(self, ID(ITEM_LENGTH), 1, NULL, NULL) == QUORVELEDI_INT(6));
     CHECK(set(self, ID(ITEM_NAME), -1, "x", 0) == 432);
     CHECK(set(self, ID(ITEM_COUNT), 0, QUORVELEDI_INT(0), 0) == 0);
 }
@@ -404,6 +410,22 @@ static void TestDestroyInHandler(int flags) {
     CHECK(Call(self, ID(DO_REPEAT), 1, forever) == 0 && depth == 20);
 }
 
+/* An instance may go while another one is called: both wait for the same event loop. */
+static int OnLastEvent(void* parameter, int event, int count, void** parameters, int* lengths) {
+    (void)event, (void)count, (void)parameters, (void)lengths;
+    return destroy(*(void**)parameter);
+}
+
+static void TestDestroyInDelivery(void) {
+    void* sleeper = NULL;
+    void* waker = create(NULL, NULL, NULL, 0);
+    void* stayed[1] = {QUORVELEDI_INT(1)};
+    sleeper = create(OnLastEvent, &sleeper, NULL, 0);
+    CHECK(Call(sleeper, ID(DO_SLEEP), 0, NULL) == 0);
+    CHECK(Call(waker, ID(DO_WAKE), 0, stayed) == 0 && stayed[0] == NULL);
+    CHECK(destroy(waker) == 0);
+}
+
 /* --- Streams --- */
 
 typedef struct {
@@ -591,6 +613,7 @@ int main(int argc, char** argv) {
     TestNullInstance();
     TestInstance(0);
     TestInstance(QUORVELEDI_UTF16);
+    TestDestroyInDelivery();
     TestStreams(0);
     TestStreams(1);
     TestStreamExport();

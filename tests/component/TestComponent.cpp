@@ -25,6 +25,10 @@ constexpr EventType kTell{"Tell",
                            {"TotalSize", EventParameterKind::Int64}}};
 
 constexpr int kBrokenData = 77;
+constexpr int kBadItem = 156;
+
+class TestEngine;
+TestEngine* sleeper = nullptr;
 
 class TestEngine : public ObjectBase {
 public:
@@ -40,7 +44,11 @@ public:
     int SetData(std::string_view bytes) { return data_.Assign(bytes); }
     int GetBrokenData(std::string_view&) { return kBrokenData; }
 
+    int SetCommand(const char* command) { return xpath.AssignStr(command); }
+
     int GetItemCount() { return items_.Count(); }
+    bool HasItem(int index) { return items_.GetOrCreate(index) != nullptr; }
+    int GetItemLength(int index) { return items_.GetOrCreate(index)->Length(); }
     int SetItemCount(int count) { return items_.SetCount(count); }
     const ByteString& GetItemName(int index) { return *items_.GetOrCreate(index); }
     int SetItemName(int index, const char* name) {
@@ -76,6 +84,14 @@ public:
         }
     }
     int Fail(int code) { return code; }
+    void Sleep() { sleeper = this; }
+    // Raises Step in the instance that sleeps, as an event loop does, and then uses it again.
+    void Wake(bool& stayed) {
+        TestEngine& other = *sleeper;
+        const EventDelivery delivery(other.Sink());
+        other.RaiseEvent(kStep);
+        stayed = other.KeepsWaiting();
+    }
 
     void SetSource(HostStream* stream) { source_ = stream; }
     void SetTarget(HostStream* stream) { target_ = stream; }
@@ -101,8 +117,9 @@ private:
     HostStream* target_ = nullptr;
 };
 
-constexpr IndexRange kItems =
-    Range<&TestEngine::GetItemCount>("Invalid ItemIndex (out of bounds).");
+constexpr char kBadIndex[] = "Invalid ItemIndex (out of bounds).";
+constexpr IndexRange kItems = Range<&TestEngine::GetItemCount>(kBadIndex);
+constexpr IndexRange kItemsById = Range<&TestEngine::HasItem>(kBadIndex, kBadItem, false);
 
 constexpr PropertyRow kProperties[] = {
     Property<&TestEngine::xpath, &TestEngine::xpath>(1, "XPath", "a text"),
@@ -115,7 +132,9 @@ constexpr PropertyRow kProperties[] = {
                                                                    "the size of the item lists"),
     IndexedProperty<&TestEngine::GetItemName, &TestEngine::SetItemName>(8, "ItemName", kItems,
                                                                         "a text of a list"),
-    IndexedProperty<&TestEngine::GetItemData>(9, "ItemData", kItems, "bytes of a list"),
+    IndexedProperty<&TestEngine::GetItemData>(9, "ItemData", kItemsById, "bytes of a list"),
+    IndexedProperty<&TestEngine::GetItemLength>(10, "ItemLength", kItemsById, "a number of a list"),
+    WriteOnlyProperty<&TestEngine::SetCommand>(11, "Command", "has no value of its own"),
 };
 
 constexpr MethodRow kMethods[] = {
@@ -132,6 +151,8 @@ constexpr MethodRow kMethods[] = {
     Method<&TestEngine::SetTarget>(10, "SetTarget", {"stream"}, "Takes the stream to write"),
     Method<&TestEngine::Copy>(11, "Copy", {"length", "read", "written"},
                               "Copies from stream to stream"),
+    Method<&TestEngine::Sleep>(12, "Sleep", {}, "Waits for Wake"),
+    Method<&TestEngine::Wake>(13, "Wake", {"stayed"}, "Raises Step in the instance that sleeps"),
 };
 
 constexpr const EventType* kEvents[] = {&kAsk, &kError, &kStep, &kTell};

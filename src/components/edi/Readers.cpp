@@ -6,8 +6,8 @@
 
 namespace {
 
-constexpr IndexRange kElements =
-    Range<&ReaderCore::GetElementCount>("Invalid ElementIndex (out of bounds).");
+constexpr IndexRange kElements = Range<&ReaderCore::GetElementCount>(
+    "Invalid ElementIndex (out of bounds).", kBadArgument, false);
 
 constexpr PropertyRow kProperties[] = {
     Property<&ReaderCore::GetBuildDom, &ReaderCore::SetBuildDom>(

@@ -121,6 +121,8 @@ TEST(ReadersTest, TheTreeAnswersWithTheSchema) {
     EXPECT_EQ(reader.LastErrorCode(), 432);
     EXPECT_EQ(reader.LastError(), "Invalid ElementIndex (out of bounds).");
     EXPECT_EQ(reader.SetNumber(ID(ELEMENT_REPEAT_INDEX), 0, 4), 432);
+    EXPECT_EQ(reader.Number(ID(ELEMENT_REPEAT_COUNT), 4), 0);  // numbers are no error
+    EXPECT_EQ(reader.LastErrorCode(), 0);
 
     EXPECT_EQ(reader.Set(ID(XPATH), "../../REF"), 0);
     EXPECT_EQ(reader.Number(ID(ELEMENT_REPEAT_COUNT), 0), 0);
