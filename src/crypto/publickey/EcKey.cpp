@@ -38,8 +38,11 @@ int Join(std::initializer_list<std::string_view> texts, ByteString& out) {
 
 }  // namespace
 
+// Two EdDSA signatures with different public keys give the private key away, so that these pairs
+// are always compared.
 int EcKey::SetKeyParts(const EcKeyParts& parts) {
-    return parts.Check(validatesFully_) ? parts_.CopyAll(parts) : kBadKey;
+    return parts.Check(validatesFully_ || IsEdwardsCurve(parts.curveId)) ? parts_.CopyAll(parts)
+                                                                         : kBadKey;
 }
 
 int EcKey::GetKeyParts(bool includePrivate, EcKeyParts& out) {
@@ -79,6 +82,9 @@ int EcKey::VerifyHash(std::string_view hash, std::string_view signature, bool& v
     if (IsEdwardsCurve(parts_.curveId)) {
         verified = usesPrehash_ && VerifyEdDsa(hash, signature);
         return usesPrehash_ ? 0 : kNeedsPrehash;
+    }
+    if (hash.empty()) {  // would count as 0, for which anybody can make a signature
+        return kNoHash;
     }
     RETURN_IF_ERROR(ValidateKey());
     return EcdsaVerify(parts_, hash, signature, ecdsa_.reduceHash, verified);

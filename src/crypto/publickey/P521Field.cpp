@@ -1,5 +1,7 @@
 #include "crypto/publickey/P521Field.h"
 
+#include <utility>
+
 namespace {
 
 constexpr std::size_t kLimbs = P521Field::kLimbs;
@@ -36,6 +38,18 @@ void Fold(P521Field::Element& out, const Limb* product) {
     SubtractPrimeOnce(out, sum);
 }
 
+// Adds the products of one limb with those behind it. Every row has its own length, which is known
+// to the compiler only this way.
+template <std::size_t kRow>
+inline void AddSquareRow(Limb* product, const P521Field::Element& source) {
+    Limb carry = 0;
+#pragma GCC unroll 9
+    for (std::size_t i = kRow + 1; i < kLimbs; i++) {
+        product[kRow + i] = MultiplyAdd(source[i], source[kRow], product[kRow + i], carry);
+    }
+    product[kRow + kLimbs] = carry;
+}
+
 }  // namespace
 
 void P521Field::Multiply(Element& out, const Element& left, const Element& right) {
@@ -53,8 +67,23 @@ void P521Field::Multiply(Element& out, const Element& left, const Element& right
 }
 
 void P521Field::Square(Element& out, const Element& source) {
-    Limb product[2 * kLimbs];
-    SquareLimbs(product, source.data(), kLimbs);
+    // Products of two different limbs count twice.
+    Limb product[2 * kLimbs] = {};
+    [&]<std::size_t... kRows>(std::index_sequence<kRows...>) {
+        (AddSquareRow<kRows>(product, source), ...);
+    }
+    (std::make_index_sequence<kLimbs - 1>());
+    Limb shiftedOut = 0;
+    CarryFlag carry = 0;
+#pragma GCC unroll 9
+    for (std::size_t i = 0; i < kLimbs; i++) {
+        const WideLimb square = static_cast<WideLimb>(source[i]) * source[i];
+        const Limb low = product[2 * i], high = product[2 * i + 1];
+        product[2 * i] = AddWithCarry(low << 1 | shiftedOut, static_cast<Limb>(square), carry);
+        product[2 * i + 1] =
+            AddWithCarry(high << 1 | low >> 63, static_cast<Limb>(square >> 64), carry);
+        shiftedOut = high >> 63;
+    }
     Fold(out, product);
 }
 

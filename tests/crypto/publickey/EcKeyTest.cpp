@@ -3,6 +3,7 @@
 #include "crypto/VectorFile.h"
 #include "crypto/publickey/CurveParameters.h"
 #include "crypto/publickey/EccBlob.h"
+#include "crypto/publickey/KeyMaterial.h"
 #include "crypto/publickey/PrimeCurve.h"
 #include "crypto/symmetric/HashObject.h"
 
@@ -255,7 +256,10 @@ TEST(EcKeyTest, SaysWhatIsMissing) {
     ByteString out;
     EcKey key;
     ASSERT_EQ(key.SetKeyParts(parts), 0);
+    bool verified = true;
     EXPECT_EQ(key.SignHash("", out), 1402);
+    EXPECT_EQ(key.VerifyHash("", "signature", verified), 1402);
+    EXPECT_FALSE(verified);
     const std::string seed(64, 's');
     EXPECT_EQ(key.DeriveKey(parts, KeyDerivation::TlsPrf, "label", "short", "", out), 1407);
     EXPECT_EQ(key.DeriveKey(parts, KeyDerivation::TlsPrf, "", seed, "", out), 1408);
@@ -280,12 +284,40 @@ TEST(EcKeyTest, SaysWhatIsMissing) {
     EXPECT_EQ(key.SignHash(std::string(64, 'h'), out), 1400);
     key.SetPrehash(true);
     EXPECT_EQ(key.SignHash(std::string(64, 'h'), out), 0);
-    bool verified = false;
     EXPECT_EQ(key.VerifyHash(std::string(64, 'h'), out.View(), verified), 0);
     EXPECT_TRUE(verified);
     ASSERT_EQ(key.SetContext(std::string(300, 'c')), 0);
     EXPECT_EQ(key.VerifyHash(std::string(64, 'h'), out.View(), verified), 0);
     EXPECT_FALSE(verified);
+}
+
+// A signature with somebody else's public key tells the private key to who has one with the right.
+TEST(EcKeyTest, RefusesForeignPublicKeysForEdDsa) {
+    for (const CurveId id : {CurveId::Ed25519, CurveId::Ed448}) {
+        EcKeyParts parts, other;
+        ASSERT_EQ(parts.GenerateKey(id), 0);
+        ASSERT_EQ(other.GenerateKey(id), 0);
+        Set(parts.PublicOctets, std::string(other.PublicOctets.View()));
+        EcKey key;
+        EXPECT_EQ(key.SetKeyParts(parts), 1401);
+    }
+}
+
+TEST(EcKeyTest, KeyMaterialCompletesPublicKeys) {
+    for (const CurveId id : {CurveId::P384, CurveId::X448}) {
+        EcKeyParts parts, completed;
+        ASSERT_EQ(parts.GenerateKey(id), 0);
+        KeyMaterial key;
+        key.kind = IsPrimeCurve(id) ? KeyMaterial::Kind::PrimeCurve : KeyMaterial::Kind::OctetCurve;
+        EcKeyParts& stored = IsPrimeCurve(id) ? key.ec : key.okp;
+        stored.curveId = id;
+        Set(stored.D, std::string(parts.D.View()));
+        Set(stored.PrivateOctets, std::string(parts.PrivateOctets.View()));
+        ASSERT_EQ(key.GetEcParts(completed, true), 0);
+        EXPECT_TRUE(completed.X.Equals(parts.X) &&
+                    completed.PublicOctets.Equals(parts.PublicOctets));
+        EXPECT_FALSE(completed.HasPrivateKey());
+    }
 }
 
 TEST(EcKeyTest, BothSidesDeriveOneKey) {
