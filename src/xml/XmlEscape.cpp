@@ -14,7 +14,9 @@ constexpr std::array<bool, 256> MakeMarkupBytes() {
 }
 constexpr std::array<bool, 256> kMarkupBytes = MakeMarkupBytes();
 
-std::string_view EntityOf(char c) {
+}  // namespace
+
+std::string_view XmlEntityOf(char c) {
     switch (c) {
         case '<':
             return "&lt;";
@@ -29,19 +31,20 @@ std::string_view EntityOf(char c) {
     }
 }
 
-}  // namespace
+std::size_t PlainXmlLength(std::string_view text) {
+    const auto isMarkup = [](char c) { return kMarkupBytes[static_cast<unsigned char>(c)]; };
+    return static_cast<std::size_t>(std::find_if(text.begin(), text.end(), isMarkup) -
+                                    text.begin());
+}
 
 int XmlEscape(std::string_view text, ByteString& out) {
-    const auto isMarkup = [](char c) { return kMarkupBytes[static_cast<unsigned char>(c)]; };
-    const char* at = text.data();
-    const char* const end = at + text.size();
     while (true) {
-        const char* const special = std::find_if(at, end, isMarkup);
-        RETURN_IF_ERROR(out.Append(at, special - at));
-        if (special == end) {
+        const std::size_t plain = PlainXmlLength(text);
+        RETURN_IF_ERROR(out.Append(text.substr(0, plain)));
+        if (plain == text.size()) {
             return 0;
         }
-        RETURN_IF_ERROR(out.Append(EntityOf(*special)));
-        at = special + 1;
+        RETURN_IF_ERROR(out.Append(XmlEntityOf(text[plain])));
+        text.remove_prefix(plain + 1);
     }
 }

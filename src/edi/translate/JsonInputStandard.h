@@ -9,6 +9,7 @@
 
 #include "edi/translate/EdiFormBuilder.h"
 #include "edi/translate/EdiFormStandard.h"
+#include "edi/translate/FormText.h"
 #include "json/JsonParser.h"
 
 class JsonInputStandard final : public EdiFormStandard {
@@ -42,6 +43,7 @@ private:
     int OpenArrayOf(Array array, Writer& writer);
     int CloseLevel(Envelope trailer, Writer& writer);
 
+    FormText text_;
     std::vector<OpenLevel> levels_;
     bool needsComma_ = false;
 

@@ -1,4 +1,7 @@
 // Segments in the JSON form. The nesting is kept here, so that exactly what is open gets closed.
+#include <algorithm>
+#include <array>
+
 #include "edi/translate/JsonInputStandard.h"
 #include "edi/translate/SegmentWalk.h"
 #include "json/JsonDocument.h"
@@ -7,56 +10,69 @@ namespace {
 
 constexpr std::string_view kArrayKeys[] = {"", "functionalgroups", "transactionsets", "segments"};
 
-// In the default code page and in UTF-8, printable ASCII without these needs no escapes.
+// In every code page that comes into question, these need no escapes.
+constexpr std::array<bool, 256> MakePlainBytes() {
+    std::array<bool, 256> bytes{};
+    for (int c = ' '; c < 0x7F; ++c) {
+        bytes[c] = c != '"' && c != '\\' && c != '/';
+    }
+    return bytes;
+}
+constexpr std::array<bool, 256> kPlainBytes = MakePlainBytes();
+
 bool IsPlain(std::string_view text) {
-    return std::all_of(text.begin(), text.end(), [](char c) {
-        return c >= ' ' && c < 0x7F && c != '"' && c != '\\' && c != '/';
-    });
+    return std::all_of(text.begin(), text.end(),
+                       [](char c) { return kPlainBytes[static_cast<unsigned char>(c)]; });
 }
 
 }  // namespace
 
-// Puts tokens behind each other, with the commas between them.
+// Puts tokens behind each other, with the commas between them, and writes the elements that a
+// SegmentWalk finds.
 class JsonInputStandard::Writer {
 public:
-    Writer(JsonInputStandard& standard, ByteString& out) : standard_(standard), out_(out) {}
+    explicit Writer(JsonInputStandard& standard)
+        : standard_(standard),
+          out_(standard.text_),
+          prefix_(std::string_view(standard.settings.jsonPrefix).substr(0, 1)) {}
 
-    int Open(char bracket) {
-        RETURN_IF_ERROR(Separate());
+    void Open(char bracket) {
+        Separate();
         standard_.needsComma_ = false;
-        return out_.AppendChar(bracket);
+        out_.Add(bracket);
     }
-    int Close(char bracket) {
+    void Close(char bracket) {
         standard_.needsComma_ = true;
-        return out_.AppendChar(bracket);
+        out_.Add(bracket);
     }
     int Key(std::string_view key) {
         RETURN_IF_ERROR(String(key));
         standard_.needsComma_ = false;
-        return out_.AppendChar(':');
+        out_.Add(':');
+        return 0;
     }
-    // One of the keys that a host can mark with a prefix.
+    // One of the keys that a host can mark with a prefix, which it may choose freely.
     int MarkedKey(std::string_view key) {
-        const std::string& prefix = standard_.settings.jsonPrefix;
-        return prefix.empty() ? Key(key) : Key(prefix.substr(0, 1).append(key));
+        if (!prefix_.empty()) {
+            return Key(std::string(prefix_).append(key));
+        }
+        out_.Add(standard_.needsComma_ ? ",\"" : "\"", key, "\":");
+        standard_.needsComma_ = false;
+        return 0;
     }
     int String(std::string_view text) {
-        RETURN_IF_ERROR(Separate());
+        Separate();
         standard_.needsComma_ = true;
-        RETURN_IF_ERROR(out_.AppendChar('"'));
         if (IsPlain(text)) {
-            RETURN_IF_ERROR(out_.Append(text));
-        } else {
-            const ObjectBase* owner = standard_.Owner();
-            RETURN_IF_ERROR(JsonDocument::EscapeString(
-                text, owner == nullptr ? 0 : owner->GetCodePage(), true, out_));
+            out_.Add("\"", text, "\"");
+            return 0;
         }
-        return out_.AppendChar('"');
-    }
-    int Null() {
-        RETURN_IF_ERROR(Separate());
-        standard_.needsComma_ = true;
-        return out_.Append("null");
+        const ObjectBase* owner = standard_.Owner();
+        ByteString escaped;
+        RETURN_IF_ERROR(JsonDocument::EscapeString(
+            text, owner == nullptr ? 0 : owner->GetCodePage(), true, escaped));
+        out_.Add("\"", escaped.View(), "\"");
+        return 0;
     }
     int MarkedMember(std::string_view key, std::string_view value) {
         RETURN_IF_ERROR(MarkedKey(key));
@@ -68,55 +84,67 @@ public:
                    : MarkedMember("desc", description);
     }
 
-    // --- The sink of a SegmentWalk ---
     int OnValue(const FormPart& part, std::string_view value) {
-        RETURN_IF_ERROR(Key(part.name));
-        RETURN_IF_ERROR(Open('{'));
+        OpenPart(part);
         RETURN_IF_ERROR(WriteFlags(part));
         RETURN_IF_ERROR(MarkedKey("value"));
-        const SchemaElement* definition = part.definition;
-        const bool isNull = part.isElement && value.empty() && definition != nullptr &&
-                            definition->IsOptional() && definition->minLength >= 1;
-        RETURN_IF_ERROR(isNull ? Null() : String(value));
-        return Close('}');
+        if (value.empty() && part.IsNullable()) {
+            out_.Add("null");
+        } else {
+            RETURN_IF_ERROR(String(value));
+        }
+        Close('}');
+        return 0;
     }
     int OnCompositeStart(const FormPart& part) {
-        RETURN_IF_ERROR(Key(part.name));
-        RETURN_IF_ERROR(Open('{'));
-        if (part.isElement) {
-            RETURN_IF_ERROR(MarkedMember("type", "Composite"));
-            return WriteFlags(part);
-        }
+        OpenPart(part);
+        RETURN_IF_ERROR(part.isElement ? MarkedMember("type", "Composite") : 0);
         RETURN_IF_ERROR(WriteFlags(part));
-        return MarkedMember("type", "Composite");
+        return part.isElement ? 0 : MarkedMember("type", "Composite");
     }
-    int OnCompositeEnd(const FormPart&) { return Close('}'); }
+    int OnCompositeEnd(const FormPart&) {
+        Close('}');
+        return 0;
+    }
 
 private:
-    int Separate() { return standard_.needsComma_ ? out_.AppendChar(',') : 0; }
+    void Separate() {
+        if (standard_.needsComma_) {
+            out_.Add(',');
+        }
+    }
+    // Names of parts are XML names, which need no escapes.
+    void OpenPart(const FormPart& part) {
+        out_.Add(standard_.needsComma_ ? ",\"" : "\"", part.name, "\":{");
+        standard_.needsComma_ = false;
+    }
     int WriteFlags(const FormPart& part) {
         if (part.isSeparate) {
             RETURN_IF_ERROR(Key("repeat"));
             RETURN_IF_ERROR(String("false"));
         }
-        return part.definition == nullptr ? 0 : Describe(part.definition->description);
+        return Describe(part.Description());
     }
 
     JsonInputStandard& standard_;
-    ByteString& out_;
+    FormText& out_;
+    const std::string_view prefix_;
 };
 
 int JsonInputStandard::RenderSegment(const EdiSegment& segment, ByteString& out) {
-    Writer writer(*this, out);
+    text_.Clear();
+    Writer writer(*this);
     const Envelope which = Classify(segment.Tag());
     if (which >= Envelope::TransactionTrailer && which != Envelope::None) {
-        return CloseLevel(which, writer);
+        RETURN_IF_ERROR(CloseLevel(which, writer));
+        return text_.MoveTo(out);
     }
     RETURN_IF_ERROR(which == Envelope::None ? StartSegment(segment, writer)
                                             : StartHeader(segment, which, writer));
     RETURN_IF_ERROR(
         SegmentWalk<Writer>(settings, writer).WriteElements(segment, InnerTag(segment)));
-    return writer.Close('}');
+    writer.Close('}');
+    return text_.MoveTo(out);
 }
 
 int JsonInputStandard::StartHeader(const EdiSegment& header, Envelope which, Writer& writer) {
@@ -127,10 +155,10 @@ int JsonInputStandard::StartHeader(const EdiSegment& header, Envelope which, Wri
         RETURN_IF_ERROR(OpenArrayOf(
             which == Envelope::GroupHeader ? Array::Groups : Array::Transactions, writer));
     }
-    RETURN_IF_ERROR(writer.Open('{'));
+    writer.Open('{');
     levels_.push_back({which});
     RETURN_IF_ERROR(writer.MarkedKey("meta"));
-    RETURN_IF_ERROR(writer.Open('{'));
+    writer.Open('{');
     RETURN_IF_ERROR(writer.MarkedMember("type", header.Tag()));
     ByteString delimiters;
     RETURN_IF_ERROR(which == Envelope::InterchangeHeader ? DescribeDelimiters(delimiters) : 0);
@@ -142,7 +170,7 @@ int JsonInputStandard::StartSegment(const EdiSegment& segment, Writer& writer) {
     const bool isTrailer = IsInnerTrailer(tag);
     RETURN_IF_ERROR(OpenArrayOf(isTrailer ? Array::None : Array::Segments, writer));
     RETURN_IF_ERROR(isTrailer ? writer.Key(tag) : 0);
-    RETURN_IF_ERROR(writer.Open('{'));
+    writer.Open('{');
     RETURN_IF_ERROR(writer.MarkedMember("type", "Segment"));
     RETURN_IF_ERROR(isTrailer ? 0 : writer.MarkedMember("name", tag));
     const SchemaSegment* definition = segment.Definition();
@@ -162,14 +190,15 @@ int JsonInputStandard::OpenArrayOf(Array array, Writer& writer) {
         return 0;
     }
     if (levels_.back().array != Array::None) {
-        RETURN_IF_ERROR(writer.Close(']'));
+        writer.Close(']');
     }
     levels_.back().array = array;
     if (array == Array::None) {
         return 0;
     }
     RETURN_IF_ERROR(writer.Key(kArrayKeys[static_cast<int>(array)]));
-    return writer.Open('[');
+    writer.Open('[');
+    return 0;
 }
 
 // Closes the level that the trailer belongs to, with all that is open inside it.
@@ -184,7 +213,7 @@ int JsonInputStandard::CloseLevel(Envelope trailer, Writer& writer) {
     for (bool found = false; !found;) {
         found = isWanted(levels_.back());
         RETURN_IF_ERROR(OpenArrayOf(Array::None, writer));
-        RETURN_IF_ERROR(writer.Close('}'));
+        writer.Close('}');
         levels_.pop_back();
     }
     return 0;
@@ -194,21 +223,23 @@ int JsonInputStandard::RenderLoopStart(std::string_view name, ByteString& out) {
     if (name == "*") {
         return 0;
     }
-    Writer writer(*this, out);
+    Writer writer(*this);
     RETURN_IF_ERROR(OpenArrayOf(Array::Segments, writer));
-    RETURN_IF_ERROR(writer.Open('{'));
+    writer.Open('{');
     RETURN_IF_ERROR(writer.MarkedMember("type", "Loop"));
     RETURN_IF_ERROR(writer.Key(name));
     levels_.push_back({Envelope::None, Array::Segments});
-    return writer.Open('[');
+    writer.Open('[');
+    return text_.MoveTo(out);
 }
 
 int JsonInputStandard::RenderLoopEnd(std::string_view name, ByteString& out) {
     if (name == "*" || levels_.empty() || levels_.back().header != Envelope::None) {
         return 0;
     }
-    Writer writer(*this, out);
+    Writer writer(*this);
     levels_.pop_back();
-    RETURN_IF_ERROR(writer.Close(']'));
-    return writer.Close('}');
+    writer.Close(']');
+    writer.Close('}');
+    return text_.MoveTo(out);
 }

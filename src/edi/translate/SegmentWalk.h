@@ -17,6 +17,42 @@ struct FormPart {
     // Follows another element of the same name, and is no repetition of it.
     bool isSeparate = false;
     bool isElement = false;
+
+    std::string_view Description() const {
+        return definition == nullptr ? std::string_view()
+                                     : std::string_view(definition->description);
+    }
+    // Whether an empty value is shown as none.
+    bool IsNullable() const {
+        return isElement && definition != nullptr && definition->IsOptional() &&
+               definition->minLength >= 1;
+    }
+};
+
+// Names that differ in their last digits: BEG01, BEG02; C040.1, C040.2.
+class PositionNames {
+public:
+    void Start(std::string_view prefix, std::string_view mark = {}) {
+        text_.assign(prefix).append(mark);
+        prefixLength_ = text_.size();
+    }
+    // Valid until the next call.
+    std::string_view At(int position, bool twoDigits) {
+        text_.resize(prefixLength_);
+        if (position < 100) {
+            if (twoDigits || position >= 10) {
+                text_.push_back(static_cast<char>('0' + position / 10));
+            }
+            text_.push_back(static_cast<char>('0' + position % 10));
+        } else {
+            text_ += std::to_string(position);
+        }
+        return text_;
+    }
+
+private:
+    std::string text_;
+    std::size_t prefixLength_ = 0;
 };
 
 // Sink has OnValue(part, value), OnCompositeStart(part) and OnCompositeEnd(part), which return 0 or
@@ -32,15 +68,23 @@ public:
             settings_.includeEmptyElements ? segment.ElementCount() : segment.TrimmedElementCount();
         const SchemaSegment* definition = segment.Definition();
         previousName_.clear();
+        names_[0].Clear();
+        RETURN_IF_ERROR(MakeXmlName(tag, kElementNamePrefix, names_[0]));
+        positions_[0].Start(names_[0].View());
         for (int i = 0; i < count; ++i) {
             const EdiElement element = segment.GetElement(i);
             FormPart part;
             part.definition = definition == nullptr ? nullptr : definition->GetElement(i);
             part.isElement = true;
             part.name = element.GivenName();
-            RETURN_IF_ERROR(part.name.empty() ? NameByPosition(tag, i + 1, part.name)
-                                              : Rename(part.definition, names_[0], part.name));
-            part.isSeparate = part.name == previousName_;
+            if (part.name.empty()) {
+                part.name = positions_[0].At(i + 1, true);
+            } else {
+                RETURN_IF_ERROR(Rename(part.definition, names_[0], part.name));
+            }
+            // Most neighbours differ in their last digit.
+            part.isSeparate = !previousName_.empty() && part.name.back() == previousName_.back() &&
+                              part.name == previousName_;
             if (!part.isSeparate) {
                 previousName_.assign(part.name);
             }
@@ -76,18 +120,19 @@ private:
 
     int WriteComposite(const EdiElement& element, const FormPart& part) {
         RETURN_IF_ERROR(sink_.OnCompositeStart(part));
+        positions_[1].Start(part.name, ".");
         EdiComponentValue component = element.FirstComponent();
         if (!component && !element.Value().empty()) {
             // A plain repetition beside others with components.
             FormPart only;
-            RETURN_IF_ERROR(AppendPosition(part.name, 1, names_[1], only.name));
+            only.name = positions_[1].At(1, false);
             RETURN_IF_ERROR(sink_.OnValue(only, element.Value()));
         }
         int left = settings_.includeEmptyElements ? element.ComponentCount()
                                                   : element.TrimmedComponentCount();
         for (int i = 1; left > 0; --left, ++i, component = component.Next()) {
             FormPart child;
-            RETURN_IF_ERROR(NameComponent(component, part, i, names_[1], child));
+            RETURN_IF_ERROR(NameComponent(component, i, 1, child));
             RETURN_IF_ERROR(component.FirstSubComponent()
                                 ? WriteSubComponents(component, child)
                                 : sink_.OnValue(child, component.Value()));
@@ -97,12 +142,13 @@ private:
 
     int WriteSubComponents(const EdiComponentValue& component, const FormPart& part) {
         RETURN_IF_ERROR(sink_.OnCompositeStart(part));
+        positions_[2].Start(part.name, ".");
         EdiComponentValue child = component.FirstSubComponent();
         int left = settings_.includeEmptyElements ? component.SubComponentCount()
                                                   : component.TrimmedSubComponentCount();
         for (int i = 1; left > 0; --left, ++i, child = child.Next()) {
             FormPart value;
-            RETURN_IF_ERROR(NameComponent(child, part, i, names_[2], value));
+            RETURN_IF_ERROR(NameComponent(child, i, 2, value));
             RETURN_IF_ERROR(sink_.OnValue(value, child.Value()));
         }
         return sink_.OnCompositeEnd(part);
@@ -122,35 +168,20 @@ private:
         return 0;
     }
 
-    // BEG01
-    int NameByPosition(std::string_view tag, int position, std::string_view& name) {
-        names_[0].Clear();
-        RETURN_IF_ERROR(MakeXmlName(tag, kElementNamePrefix, names_[0]));
-        RETURN_IF_ERROR(position < 10 ? names_[0].AppendChar('0') : 0);
-        RETURN_IF_ERROR(names_[0].AppendInt(position));
-        name = names_[0].View();
-        return 0;
-    }
-
-    int NameComponent(const EdiComponentValue& component, const FormPart& parent, int position,
-                      ByteString& buffer, FormPart& part) {
+    int NameComponent(const EdiComponentValue& component, int position, int level, FormPart& part) {
         part.definition = component.Definition();
         part.name = component.GetName();
-        return part.name.empty() ? AppendPosition(parent.name, position, buffer, part.name)
-                                 : Rename(part.definition, buffer, part.name);
-    }
-
-    static int AppendPosition(std::string_view parent, int position, ByteString& buffer,
-                              std::string_view& name) {
-        RETURN_IF_ERROR(buffer.Assign(parent));
-        RETURN_IF_ERROR(buffer.AppendChar('.'));
-        RETURN_IF_ERROR(buffer.AppendInt(position));
-        name = buffer.View();
-        return 0;
+        if (part.name.empty()) {
+            part.name = positions_[level].At(position, false);
+            return 0;
+        }
+        return Rename(part.definition, names_[level], part.name);
     }
 
     const EdiFormSettings& settings_;
     Sink& sink_;
     std::string previousName_;
-    ByteString names_[3];  // of an element, a component, a sub-component
+    // For an element, a component and a sub-component: a changed name, and one by position.
+    ByteString names_[3];
+    PositionNames positions_[3];
 };

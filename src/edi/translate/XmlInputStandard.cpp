@@ -30,6 +30,7 @@ int XmlInputStandard::Fail(int code) {
 
 int XmlInputStandard::ReadDocument(std::string_view block, std::size_t& used, EdiSegment& segment,
                                    DocumentStep& step) {
+    // Only an end tag can complete a segment, so at most one is complete after each piece.
     const std::size_t end = block.find('>');
     used = end == std::string_view::npos ? block.size() : end + 1;
     if (builder_.Current() == Scope::None) {

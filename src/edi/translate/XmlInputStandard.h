@@ -6,6 +6,7 @@
 
 #include "edi/translate/EdiFormBuilder.h"
 #include "edi/translate/EdiFormStandard.h"
+#include "edi/translate/FormText.h"
 #include "xml/XmlParser.h"
 
 class XmlInputStandard final : public EdiFormStandard, private XmlParserEvents {
@@ -27,11 +28,17 @@ private:
     static constexpr StandardTable kTable = FormTable(StandardId::XmlInput);
     using Scope = EdiFormBuilder::Scope;
 
-    int RenderSegmentStart(const EdiSegment& segment, std::string_view& name, ByteString& out);
-    int RenderLevelStart(const EdiSegment& header, Envelope which, bool& hasElements,
-                         ByteString& out);
-    int RenderLevelEnd(Envelope trailer, ByteString& out);
+    // --- Output ---
+    class Writer;
+    int StartSegment(const EdiSegment& segment, std::string_view& name, Writer& writer);
+    int StartLevel(const EdiSegment& header, Envelope which, bool& hasElements, Writer& writer);
+    void EndLevel(Envelope trailer, Writer& writer);
 
+    FormText text_;
+    ByteString segmentName_;
+    ByteString transactionName_;  // of the open element around a transaction
+
+    // --- Input ---
     int OnStartElement(const XmlName& name, bool empty) override;
     int OnEndElement(const XmlName& name, bool empty) override;
     int OnText(std::string_view text) override;
@@ -49,12 +56,11 @@ private:
     // Keeps a failure apart from those of the parser.
     int Fail(int code);
 
-    ByteString segmentName_;
-    ByteString transactionName_;  // of the open element around a transaction
-
     EdiFormBuilder builder_{*this, false};
     XmlParser parser_;
     XmlParser* source_ = &parser_;  // of the running event
+    std::string endTag_;            // of the open segment, up to its name
+    bool insideTag_ = false;
     int failure_ = 0;
     bool skipped_ = false;
 };

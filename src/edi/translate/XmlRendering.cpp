@@ -8,135 +8,152 @@ namespace {
 constexpr std::string_view kSchemaInstance = "http://www.w3.org/2001/XMLSchema-instance";
 using Comments = EdiFormSettings::XmlComments;
 
-template <class... Texts>
-int AppendAll(ByteString& out, const Texts&... texts) {
-    int code = 0;
-    (void)((code = out.Append(std::string_view(texts)), code == 0) && ...);
-    return code;
-}
+}  // namespace
 
-int AppendAttribute(std::string_view name, std::string_view value, ByteString& out) {
-    RETURN_IF_ERROR(AppendAll(out, " ", name, "=\""));
-    RETURN_IF_ERROR(XmlEscape(value, out));
-    return out.AppendChar('"');
-}
-
-// A comment must neither contain two hyphens in a row nor end with one.
-int AppendCommentText(std::string_view text, ByteString& out) {
-    for (std::size_t hyphen = text.find('-'); hyphen != std::string_view::npos;
-         hyphen = text.find('-')) {
-        RETURN_IF_ERROR(XmlEscape(text.substr(0, hyphen + 1), out));
-        text.remove_prefix(hyphen + 1);
-        if (text.empty() || text.front() == '-') {
-            RETURN_IF_ERROR(out.AppendChar(' '));
-        }
-    }
-    return XmlEscape(text, out);
-}
-
-class XmlSink {
+// Writes markup, and the elements that a SegmentWalk finds.
+class XmlInputStandard::Writer {
 public:
-    XmlSink(const EdiFormSettings& settings, ByteString& out) : settings_(settings), out_(out) {}
+    Writer(const EdiFormSettings& settings, FormText& out)
+        : settings_(settings), suffix_(settings.suffix), out_(out) {}
 
-    // Before a tag, and inside one.
-    int WriteComment(std::string_view description) {
-        if (settings_.xmlComments != Comments::Comments || description.empty()) {
-            return 0;
-        }
-        RETURN_IF_ERROR(AppendAll(out_, "<!--"));
-        RETURN_IF_ERROR(AppendCommentText(description, out_));
-        return AppendAll(out_, "-->", settings_.suffix);
+    template <class... Texts>
+    void Add(const Texts&... texts) {
+        out_.Add(texts...);
     }
-    int WriteDescription(std::string_view description) {
-        return settings_.xmlComments != Comments::Attributes || description.empty()
-                   ? 0
-                   : AppendAttribute("desc", description, out_);
+    // Ends a line of the document.
+    template <class... Texts>
+    void AddLine(const Texts&... texts) {
+        out_.Add(texts..., suffix_);
+    }
+    void AddEscaped(std::string_view text) {
+        while (true) {
+            const std::size_t plain = PlainXmlLength(text);
+            out_.Add(text.substr(0, plain));
+            if (plain == text.size()) {
+                return;
+            }
+            out_.Add(XmlEntityOf(text[plain]));
+            text.remove_prefix(plain + 1);
+        }
+    }
+    void AddAttribute(std::string_view name, std::string_view value) {
+        out_.Add(" ", name, "=\"");
+        AddEscaped(value);
+        out_.Add('"');
+    }
+
+    // Descriptions stand in a comment before the tag, or inside the tag.
+    void DescribeBefore(std::string_view description) {
+        if (settings_.xmlComments == Comments::Comments && !description.empty()) {
+            AddComment(description);
+            out_.Add(suffix_);
+        }
+    }
+    void DescribeInside(std::string_view description) {
+        if (settings_.xmlComments == Comments::Attributes && !description.empty()) {
+            AddAttribute("desc", description);
+        }
     }
 
     int OnValue(const FormPart& part, std::string_view value) {
-        RETURN_IF_ERROR(Describe(part));
-        RETURN_IF_ERROR(AppendAll(out_, "<", part.name, part.isSeparate ? kSeparate : ""));
-        RETURN_IF_ERROR(DescribeInTag(part));
-        if (part.isElement && value.empty()) {
-            const SchemaElement* definition = part.definition;
-            const bool isNil =
-                definition != nullptr && definition->IsOptional() && definition->minLength >= 1;
-            return AppendAll(out_, isNil ? " xsi:nil=\"true\"" : "", "/>", settings_.suffix);
+        const SchemaElement* definition = part.definition;
+        DescribeBefore(part.Description());
+        out_.Add("<", part.name);
+        if (part.isSeparate) {
+            out_.Add(kSeparate);
         }
-        RETURN_IF_ERROR(out_.AppendChar('>'));
-        RETURN_IF_ERROR(part.definition == nullptr || part.definition->codes == nullptr
-                            ? XmlEscape(value, out_)
-                            : WriteCode(*part.definition, value));
-        return AppendAll(out_, "</", part.name, ">", settings_.suffix);
+        DescribeInside(part.Description());
+        if (part.isElement && value.empty()) {
+            AddLine(part.IsNullable() ? kNil : "", "/>");
+            return 0;
+        }
+        out_.Add('>');
+        if (definition == nullptr || definition->codes == nullptr) {
+            AddEscaped(value);
+        } else {
+            AddCode(*definition, value);
+        }
+        AddLine("</", part.name, ">");
+        return 0;
     }
 
     int OnCompositeStart(const FormPart& part) {
-        constexpr std::string_view kComposite = " type=\"Composite\"";
-        RETURN_IF_ERROR(Describe(part));
-        RETURN_IF_ERROR(AppendAll(out_, "<", part.name, part.isElement ? kComposite : "",
-                                  part.isSeparate ? kSeparate : ""));
-        RETURN_IF_ERROR(DescribeInTag(part));
-        return AppendAll(out_, part.isElement ? "" : kComposite, ">", settings_.suffix);
+        DescribeBefore(part.Description());
+        out_.Add("<", part.name, part.isElement ? kComposite : "",
+                 part.isSeparate ? kSeparate : "");
+        DescribeInside(part.Description());
+        AddLine(part.isElement ? "" : kComposite, ">");
+        return 0;
     }
 
     int OnCompositeEnd(const FormPart& part) {
-        return AppendAll(out_, "</", part.name, ">", settings_.suffix);
+        AddLine("</", part.name, ">");
+        return 0;
     }
 
 private:
     static constexpr std::string_view kSeparate = " repeat=\"false\"";
+    static constexpr std::string_view kComposite = " type=\"Composite\"";
+    static constexpr std::string_view kNil = " xsi:nil=\"true\"";
 
-    int Describe(const FormPart& part) {
-        return part.definition == nullptr ? 0 : WriteComment(part.definition->description);
-    }
-    int DescribeInTag(const FormPart& part) {
-        return part.definition == nullptr ? 0 : WriteDescription(part.definition->description);
+    // A comment must neither contain two hyphens in a row nor end with one.
+    void AddComment(std::string_view text) {
+        out_.Add("<!--");
+        for (std::size_t i = text.find('-'); i != std::string_view::npos; i = text.find('-')) {
+            AddEscaped(text.substr(0, i + 1));
+            text.remove_prefix(i + 1);
+            if (text.empty() || text.front() == '-') {
+                out_.Add(' ');
+            }
+        }
+        AddEscaped(text);
+        out_.Add("-->");
     }
 
-    int WriteCode(const SchemaElement& definition, std::string_view value) {
+    void AddCode(const SchemaElement& definition, std::string_view value) {
         const bool asComment = settings_.xmlComments == Comments::Comments;
         const std::string_view description =
             asComment || settings_.expandCodes ? definition.codes->Describe(value) : "";
         if (asComment && !description.empty()) {
-            RETURN_IF_ERROR(AppendAll(out_, "<!--"));
-            RETURN_IF_ERROR(AppendCommentText(description, out_));
-            RETURN_IF_ERROR(AppendAll(out_, "-->"));
+            AddComment(description);
         }
-        if (!settings_.expandCodes || description.empty()) {
-            return XmlEscape(value, out_);
+        const bool expand = settings_.expandCodes && !description.empty();
+        out_.Add(expand ? "<Code>" : "");
+        AddEscaped(value);
+        if (expand) {
+            out_.Add("</Code><Value>");
+            AddEscaped(description);
+            out_.Add("</Value>");
         }
-        RETURN_IF_ERROR(AppendAll(out_, "<Code>"));
-        RETURN_IF_ERROR(XmlEscape(value, out_));
-        RETURN_IF_ERROR(AppendAll(out_, "</Code><Value>"));
-        RETURN_IF_ERROR(XmlEscape(description, out_));
-        return AppendAll(out_, "</Value>");
     }
 
     const EdiFormSettings& settings_;
-    ByteString& out_;
+    const std::string_view suffix_;
+    FormText& out_;
 };
 
-}  // namespace
-
 int XmlInputStandard::RenderSegment(const EdiSegment& segment, ByteString& out) {
+    text_.Clear();
+    Writer writer(settings, text_);
     const Envelope which = Classify(segment.Tag());
     if (which >= Envelope::TransactionTrailer && which != Envelope::None) {
-        return RenderLevelEnd(which, out);
+        EndLevel(which, writer);
+        return text_.MoveTo(out);
     }
     std::string_view name = "Meta";
     bool hasElements = true;
-    RETURN_IF_ERROR(which == Envelope::None ? RenderSegmentStart(segment, name, out)
-                                            : RenderLevelStart(segment, which, hasElements, out));
-    if (!hasElements) {
-        return 0;
+    RETURN_IF_ERROR(which == Envelope::None ? StartSegment(segment, name, writer)
+                                            : StartLevel(segment, which, hasElements, writer));
+    if (hasElements) {
+        RETURN_IF_ERROR(
+            SegmentWalk<Writer>(settings, writer).WriteElements(segment, InnerTag(segment)));
+        writer.Add("</", name, ">");
     }
-    XmlSink sink(settings, out);
-    RETURN_IF_ERROR(SegmentWalk<XmlSink>(settings, sink).WriteElements(segment, InnerTag(segment)));
-    return AppendAll(out, "</", name, ">");
+    return text_.MoveTo(out);
 }
 
-int XmlInputStandard::RenderSegmentStart(const EdiSegment& segment, std::string_view& name,
-                                         ByteString& out) {
+int XmlInputStandard::StartSegment(const EdiSegment& segment, std::string_view& name,
+                                   Writer& writer) {
     const std::string_view tag = segment.Tag();
     segmentName_.Clear();
     RETURN_IF_ERROR(MakeXmlName(tag, kSegmentNamePrefix, segmentName_));
@@ -147,52 +164,54 @@ int XmlInputStandard::RenderSegmentStart(const EdiSegment& segment, std::string_
     const SchemaSegment* definition = segment.Definition();
     const std::string_view description =
         definition == nullptr ? std::string_view() : std::string_view(definition->notes);
-    XmlSink sink(settings, out);
-    RETURN_IF_ERROR(sink.WriteComment(description));
-    RETURN_IF_ERROR(AppendAll(out, "<", name, " type=\"Segment\""));
+    writer.DescribeBefore(description);
+    writer.Add("<", name, " type=\"Segment\"");
     if (!originalTag.empty()) {
-        RETURN_IF_ERROR(AppendAttribute("SegmentName", originalTag, out));
+        writer.AddAttribute("SegmentName", originalTag);
     }
-    RETURN_IF_ERROR(sink.WriteDescription(description));
-    return AppendAll(out, ">", settings.suffix);
+    writer.DescribeInside(description);
+    writer.AddLine(">");
+    return 0;
 }
 
-int XmlInputStandard::RenderLevelStart(const EdiSegment& header, Envelope which, bool& hasElements,
-                                       ByteString& out) {
-    const std::string_view suffix = settings.suffix;
+int XmlInputStandard::StartLevel(const EdiSegment& header, Envelope which, bool& hasElements,
+                                 Writer& writer) {
     if (which == Envelope::InterchangeHeader) {
-        RETURN_IF_ERROR(AppendAll(out, "<Interchange"));
+        writer.Add("<Interchange");
         ByteString delimiters;
         RETURN_IF_ERROR(DescribeDelimiters(delimiters));
         if (!delimiters.IsEmpty()) {
-            RETURN_IF_ERROR(AppendAttribute("Delimiters", delimiters.View(), out));
+            writer.AddAttribute("Delimiters", delimiters.View());
         }
         if (!NamespaceUri().IsEmpty()) {
-            RETURN_IF_ERROR(AppendAttribute("xmlns", NamespaceUri().View(), out));
+            writer.AddAttribute("xmlns", NamespaceUri().View());
         }
-        RETURN_IF_ERROR(AppendAttribute("xmlns:xsi", kSchemaInstance, out));
+        writer.AddAttribute("xmlns:xsi", kSchemaInstance);
         const EdiStandard* inner = GetInnerStandard();
         hasElements = inner == nullptr || inner->HasHeaderInData();
         if (!hasElements) {
-            return out.AppendChar('>');
+            writer.Add(">");
+            return 0;
         }
     } else if (which == Envelope::GroupHeader) {
-        RETURN_IF_ERROR(AppendAll(out, "<FunctionalGroup"));
+        writer.Add("<FunctionalGroup");
     } else {
         transactionName_.Clear();
         RETURN_IF_ERROR(FindTransactionSetName(header.Definition(), transactionName_));
-        RETURN_IF_ERROR(AppendAll(out, "<TransactionSet>", suffix, "<", transactionName_.View(),
-                                  " type=\"TransactionSet\""));
+        writer.AddLine("<TransactionSet>");
+        writer.Add("<", transactionName_.View(), " type=\"TransactionSet\"");
     }
-    return AppendAll(out, ">", suffix, "<Meta>", suffix);
+    writer.AddLine(">");
+    writer.AddLine("<Meta>");
+    return 0;
 }
 
-int XmlInputStandard::RenderLevelEnd(Envelope which, ByteString& out) {
-    if (which == Envelope::TransactionTrailer && !transactionName_.IsEmpty()) {
-        RETURN_IF_ERROR(AppendAll(out, "</", transactionName_.View(), ">", settings.suffix));
+void XmlInputStandard::EndLevel(Envelope trailer, Writer& writer) {
+    if (trailer == Envelope::TransactionTrailer && !transactionName_.IsEmpty()) {
+        writer.AddLine("</", transactionName_.View(), ">");
         transactionName_.Clear();
     }
-    return AppendAll(out, "<", Tag(which), ">");
+    writer.Add("<", Tag(trailer), ">");
 }
 
 int XmlInputStandard::RenderLoopStart(std::string_view name, ByteString& out) {
@@ -201,14 +220,14 @@ int XmlInputStandard::RenderLoopStart(std::string_view name, ByteString& out) {
     }
     RETURN_IF_ERROR(out.AppendChar('<'));
     RETURN_IF_ERROR(MakeXmlName(name, kSegmentNamePrefix, out));
-    return AppendAll(out, " type=\"Loop\">");
+    return out.Append(" type=\"Loop\">");
 }
 
 int XmlInputStandard::RenderLoopEnd(std::string_view name, ByteString& out) {
     if (name == "*") {
         return 0;
     }
-    RETURN_IF_ERROR(AppendAll(out, "</"));
+    RETURN_IF_ERROR(out.Append("</"));
     RETURN_IF_ERROR(MakeXmlName(name, kSegmentNamePrefix, out));
     return out.AppendChar('>');
 }
