@@ -38,7 +38,7 @@ void EdiFormBuilder::TakeSegment(EdiSegment& segment) {
 }
 
 int EdiFormBuilder::Open(Scope scope, std::string_view name) {
-    if (scopes_.size() >= kMaxDepth) {
+    if (IsFull()) {
         return FailTooDeep();
     }
     switch (scope) {

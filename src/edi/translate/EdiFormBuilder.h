@@ -38,6 +38,7 @@ public:
     void Reset();
 
     Scope Current() const { return scopes_.empty() ? Scope::None : scopes_.back(); }
+    bool IsFull() const { return scopes_.size() >= kMaxDepth; }
     bool IsInSegment() const { return Current() >= Scope::Header; }
     // Whether the innermost level still waits for its header.
     bool NeedsHeader() const { return !levels_.empty() && !levels_.back().hasHeader; }

@@ -39,8 +39,7 @@ int XmlInputStandard::ReadDocument(std::string_view block, std::size_t& used, Ed
     skipped_ = false;
     const int code = failure_ != 0 ? failure_ : parser_.Feed(block.substr(0, used));
     if (code != 0) {
-        const bool isOwn = failure_ != 0 || code == kOutOfMemory.code;
-        return isOwn ? code : Fail(builder_.FailUnknown());
+        return failure_ != 0 ? failure_ : Fail(ReportParserFailure(code));
     }
     if (skipped_ && builder_.Current() == Scope::None) {
         IgnoreDeclaredEncoding();
@@ -51,6 +50,14 @@ int XmlInputStandard::ReadDocument(std::string_view block, std::size_t& used, Ed
         step = DocumentStep::SegmentRead;
     }
     return 0;
+}
+
+int XmlInputStandard::ReportParserFailure(int code) const {
+    if (code != kOutOfMemory.code) {
+        return builder_.FailUnknown();
+    }
+    // The parser has the same limit, and no code of its own for it.
+    return builder_.IsFull() ? builder_.FailTooDeep() : ReportToOwner(kOutOfMemory);
 }
 
 // The declaration was read byte by byte, so the document is no UTF-16. Where values are UTF-8 too,

@@ -51,6 +51,7 @@ private:
     int OpenMember(std::string_view name);
     int ReadMeta(const std::string& document);
     std::string_view Attribute(std::string_view name) const;
+    int ReportParserFailure(int code) const;
     void IgnoreDeclaredEncoding();
     void ApplySettings(XmlParser& parser);
     // Keeps a failure apart from those of the parser.
