@@ -96,6 +96,10 @@ TEST(ValidationTest, ReportsWhatDoesNotFitTheDefinition) {
         {"N1*ST**A:BBB",
          "11 at 3 /5: Value for field E3.2 has length (3) outside of range [1,2].\n",
          "11 at 2 /5: Value for field E3.2 has length (3) outside of range [1,2].\n"},
+        // A component that is defined as simple keeps the separator of sub-components as text.
+        {"N1*ST**A&B:C",
+         "11 at 3 /5: Value for field E3.1 has length (3) outside of range [1,2].\n",
+         "11 at 1 /5: Value for field E3.1 has length (3) outside of range [1,2].\n"},
         {"N1*ST**A", "13 at 3 /1: Component E3.2 is required, but it's missing.\n", nullptr},
         {"N1*ST**A:B:C:",
          "0 at 3 /13: Component at 2 is not required, but is present.\n"

@@ -46,8 +46,10 @@ Composite PartsOf(const EdiElement& repetition) {
     return {first, first ? std::string_view() : repetition.Value()};
 }
 
-Composite PartsOf(const EdiComponentValue& component) {
-    const EdiComponentValue first = component.FirstSubComponent();
+// In a component that is defined as simple, the separator of sub-components is text.
+Composite PartsOf(const EdiComponentValue& component, const SchemaElement& definition) {
+    const EdiComponentValue first =
+        definition.IsComposite() ? component.FirstSubComponent() : EdiComponentValue();
     return {first, first ? std::string_view() : component.Value()};
 }
 
@@ -152,7 +154,8 @@ int SegmentChecker::CheckCompositeValue(const SchemaElement& definition, const C
     for (EdiComponentValue part = value.firstPart; part; part = part.Next(), ++count) {
         const SchemaElement* partDefinition = definition.GetComponent(count);
         if (partDefinition != nullptr) {
-            RETURN_IF_ERROR(CheckPart(*partDefinition, PartsOf(part), count, position));
+            RETURN_IF_ERROR(
+                CheckPart(*partDefinition, PartsOf(part, *partDefinition), count, position));
         } else if (check_ == Check::Structure) {
             RETURN_IF_ERROR(Report(0, "13", position, [&] {
                 return "Component at " + std::to_string(count) +
