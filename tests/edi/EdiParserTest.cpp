@@ -40,7 +40,9 @@ const struct Fixture {
     {StandardId::Hl7,
      "FHS|^~\\&|A|B\nBHS|^~\\&|A|B\nMSH|^~\\&|A|B|C|D|2026||ACK|1|P|2.3\n"
      "MSA|AA|1\nBTS|1\nFTS|1\n"},
-    {StandardId::Vda, "51102110259012323625   00022000232401 231\r\n51203x\r\n51901 end"},
+    {StandardId::Vda,
+     "\xEF\xBB\xBF"
+     "51102110259012323625   00022000232401 231\r\n51203x\r\n51901 end"},
 };
 
 }  // namespace
@@ -98,6 +100,19 @@ TEST(EdiParserTest, ReadsEdifactWithReleasedTerminatorsAndAsterisksAsText) {
     EXPECT_EQ(log.findings, "");
 }
 
+TEST(EdiParserTest, ServiceStringsCountForOneInterchange) {
+    ParserLog log(StandardId::Edifact);
+    EXPECT_EQ(log.Parse("UNA|^.! ~UNB^UNOC|3^A^B^260709|1200^7~UNZ^0^7~\n"
+                        "UNB+UNOC:3+A^+B+260709:1200+8'UNZ+0+8'"),
+              0);
+    EXPECT_EQ(log.log,
+              "StartInterchange UNB[UNOC^3][A^.][B^.][260709^1200][7]\n"
+              "EndInterchange UNZ[0][7]\n"
+              "StartInterchange UNB[UNOC^3][A^^.][B^.][260709^1200][8]\n"
+              "EndInterchange UNZ[0][8]\n"
+              "code 0 after 85\n");
+}
+
 TEST(EdiParserTest, ReadsEachHl7MessageByItsOwnDelimiters) {
     ParserLog log(StandardId::Hl7);
     EXPECT_EQ(log.Parse(kFixtures[3].input), 0);
@@ -134,6 +149,7 @@ TEST(EdiParserTest, FindsTheEndOfUnusualIsaHeaders) {
         {unpadded + body, true, 0, ""},
         {unpadded + "\r\n" + body, true, 0, ""},
         {overlong + body, true, 0, ""},
+        {std::string(overlong).insert(40, 10, ' ') + body, true, 0, ""},
         {overlong + body, false, 1099,
          "Value for field ISA08 has length (16) outside of range [15,15]."},
         {unpadded + body, false, 1102,

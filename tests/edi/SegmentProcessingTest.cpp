@@ -145,7 +145,8 @@ TEST(SegmentProcessingTest, EndsMessagesWithoutTrailerByTheSchema) {
         // The tag also stands earlier in the schema.
         {StandardId::Hl7, "MSH NTE1:NTE MSA NTE", msh + "NTE|1\rMSA|AA\rNTE|2\r",
          "StartTransaction MSH,NTE,MSA,NTE,EndTransaction TXE,"},
-        {StandardId::Vda, "511 L[1,9]{512 513?} 519", vda + vda, vdaEvents + vdaEvents},
+        {StandardId::Vda, "511 L[1,9]{512 513?} 519", "\xEF\xBB\xBF" + vda + vda,
+         vdaEvents + vdaEvents},
     };
     for (const auto& c : kCases) {
         SCOPED_TRACE(c.schema);

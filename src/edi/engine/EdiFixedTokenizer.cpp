@@ -1,5 +1,6 @@
 #include "edi/engine/EdiFixedTokenizer.h"
 
+#include "edi/engine/EdiStandard.h"
 #include "edi/schema/SchemaModel.h"
 #include "runtime/TextHelpers.h"
 
@@ -33,6 +34,9 @@ EdiFixedTokenizer::Step EdiFixedTokenizer::Put(char byte) {
             return Step::More;
         }
         tag_.push_back(byte);
+        if (tag_ == kByteOrderMark) {
+            tag_.clear();
+        }
         return tag_.size() == tagLength_ ? Step::TagRead : Step::More;
     }
     if (!literal && (byte == '\r' || byte == '\n')) {

@@ -267,8 +267,7 @@ int EdiParser::FlushSegment() {
         if (hasSegment) {
             RETURN_IF_ERROR(records_.TakeSegment(segment_));
         }
-    } else if (reading_ == Reading::Header && !unit_.empty() &&
-               (standard_->Id() == StandardId::Hl7 || headerLength_ == unit_.size())) {
+    } else if (reading_ == Reading::Header && EndOfInputEndsHeader()) {
         return ProcessHeaderSegment();
     }
     return hasSegment ? FinishSegment() : 0;

@@ -95,6 +95,7 @@ private:
     int CollectHeader(std::string_view block, std::size_t& used);
     HeaderEnd DetectFormat(char byte);
     HeaderEnd DetectX12Header(char byte);
+    bool EndOfInputEndsHeader() const;
     HeaderEnd DetectEdifactHeader(char byte);
     HeaderEnd DetectTerminator(char byte);
     HeaderEnd DetectHl7Header(char byte);

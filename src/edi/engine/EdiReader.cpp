@@ -1,5 +1,6 @@
 #include "edi/engine/EdiReader.h"
 
+#include "edi/translate/EdiFormStandard.h"
 #include "edi/translate/EdiTranslatorCore.h"
 #include "runtime/CodecStream.h"
 #include "runtime/SettingTable.h"
@@ -17,6 +18,14 @@ EdiReader::EdiReader() {
 }
 
 EdiReader::~EdiReader() = default;
+
+int EdiReader::SelectStandard(int id) {
+    RETURN_IF_ERROR(EdiInputEngine::SelectStandard(id));
+    if (id == static_cast<int>(StandardId::XmlInput)) {
+        static_cast<EdiFormStandard&>(Standard()).settings.preserveWhitespace = preserveWhitespace_;
+    }
+    return 0;
+}
 
 // --- Input ---
 
@@ -57,6 +66,7 @@ int EdiReader::Reset() {
     useSchemaId_ = false;
     preserveWhitespace_ = false;
     parser_.allowShortIsa = false;
+    parser_.crossFieldValidation = false;
     ResetInput();
     ResetDocument();
     return encoding_.AssignStr("ASCII");

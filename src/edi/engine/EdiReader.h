@@ -16,6 +16,7 @@ public:
     EdiReader();
     ~EdiReader() override;
 
+    [[nodiscard]] int SelectStandard(int id) override;
     [[nodiscard]] int Config(const ConfigSetting& request, ByteString& reply) override;
 
     // --- Input ---

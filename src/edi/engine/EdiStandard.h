@@ -19,6 +19,9 @@ class SchemaTransactionSet;
 enum class StandardId : int { X12, Edifact, XmlInput, Tradacoms, Vda, Hl7, JsonInput };
 inline constexpr int kStandardCount = 7;
 
+// What an input in UTF-8 may begin with. It is no part of the document.
+inline constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
+
 // Positions in the list of envelope tags.
 enum class Envelope : int {
     InterchangeHeader,

@@ -23,6 +23,12 @@ void EdifactStandard::Restart() {
     (void)agency_.Assign("UN");
     repetitionNamed_ = false;
     serviceStringRead_ = false;
+    delimitersBefore_.reset();
+}
+
+void EdifactStandard::ForgetServiceString() {
+    delimiters_ = delimitersBefore_.value_or(delimiters_);
+    delimitersBefore_.reset();
 }
 
 void EdifactStandard::SetDelimiters(const EdiDelimiters& delimiters) {
@@ -33,11 +39,13 @@ void EdifactStandard::SetDelimiters(const EdiDelimiters& delimiters) {
     repetitionNamed_ =
         repetitionNamed_ || given.repetitionSeparator != delimiters_.repetitionSeparator;
     delimiters_ = given;
+    delimitersBefore_.reset();  // what a host chooses stays
 }
 
 int EdifactStandard::ParseHeader(std::string_view text, EdiSegment& segment, bool& found) {
     found = false;
     if (text.starts_with("UNA")) {
+        delimitersBefore_ = delimitersBefore_.value_or(delimiters_);
         ParseServiceStringAdvice(text, delimiters_);
         serviceStringRead_ = true;
         return 0;

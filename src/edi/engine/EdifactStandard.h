@@ -1,6 +1,8 @@
 // UN/EDIFACT: UNA, UNB, UNG, UNH, UNT, UNE, UNZ, in syntax versions 1 to 4.
 #pragma once
 
+#include <optional>
+
 #include "edi/engine/EdiStandard.h"
 
 // Takes the delimiters from a service string advice ("UNA" and up to six bytes); a space stands for
@@ -12,6 +14,9 @@ public:
     EdifactStandard() : EdiStandard(TableOf(StandardId::Edifact)) {}
 
     void Restart() override;
+    // A service string is for one interchange. The next one without begins with the delimiters
+    // that were in force before.
+    void ForgetServiceString();
     void SetDelimiters(const EdiDelimiters& delimiters) override;
     int SyntaxVersion() const { return syntaxVersion_; }
     void SetSyntaxVersion(int version) { syntaxVersion_ = version; }
@@ -30,6 +35,7 @@ public:
 private:
     int syntaxVersion_ = 1;
     ByteString agency_{"UN"};
-    bool repetitionNamed_ = false;    // by a host
-    bool serviceStringRead_ = false;  // for the interchange that begins
+    bool repetitionNamed_ = false;                   // by a host
+    bool serviceStringRead_ = false;                 // for the interchange that begins
+    std::optional<EdiDelimiters> delimitersBefore_;  // the service string that is in force
 };

@@ -1,14 +1,15 @@
 // Finds the end of an interchange header, from which the delimiters are then taken, and builds the
 // envelope segments that some standards leave out.
 #include "edi/engine/EdiParser.h"
+#include "edi/engine/EdifactStandard.h"
 #include "edi/engine/X12Standard.h"
 #include "runtime/TextHelpers.h"
 
 namespace {
 
 constexpr std::size_t kIsaLength = 106;
+constexpr std::size_t kLongestIsa = 2 * kIsaLength;
 constexpr int kIsaElements = 16;
-constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
 
 bool IsLineEnd(char byte) {
     return byte == '\r' || byte == '\n';
@@ -64,8 +65,8 @@ EdiParser::HeaderEnd EdiParser::DetectFormat(char byte) {
     }
 }
 
-// An ISA has 106 bytes. Partners also send it unpadded, or with a value that is a byte too long;
-// then the separators tell where it ends: two bytes behind the sixteenth.
+// An ISA has 106 bytes. Partners also send it unpadded, or with values that are too long; then
+// the separators tell where it ends: two bytes behind the sixteenth.
 EdiParser::HeaderEnd EdiParser::DetectX12Header(char byte) {
     const std::size_t length = unit_.size();
     if (length > 3 && byte == unit_[3] && ++headerSeparators_ == kIsaElements) {
@@ -78,7 +79,8 @@ EdiParser::HeaderEnd EdiParser::DetectX12Header(char byte) {
         return HeaderEnd::Here;
     }
     if (!allowShortIsa || headerLength_ == 0 || headerLength_ == kIsaLength) {
-        return length == std::max(kIsaLength, headerLength_) ? HeaderEnd::Here : HeaderEnd::No;
+        const std::size_t longest = allowShortIsa && headerLength_ == 0 ? kLongestIsa : kIsaLength;
+        return length == std::max(longest, headerLength_) ? HeaderEnd::Here : HeaderEnd::No;
     }
     if (length < headerLength_) {
         return HeaderEnd::No;
@@ -92,6 +94,13 @@ EdiParser::HeaderEnd EdiParser::DetectX12Header(char byte) {
     return IsLineEnd(byte) ? HeaderEnd::Here : HeaderEnd::BeforeThisByte;
 }
 
+// Whether a header is whole that the end of the input leaves unfinished.
+bool EdiParser::EndOfInputEndsHeader() const {
+    return !unit_.empty() && (standard_->Id() == StandardId::Hl7 ||
+                              (standard_->Id() == StandardId::X12 &&
+                               (unit_.size() == headerLength_ || unit_.size() >= kIsaLength)));
+}
+
 EdiParser::HeaderEnd EdiParser::DetectEdifactHeader(char byte) {
     if (serviceStringRead_) {
         return DetectTerminator(byte);
@@ -102,6 +111,8 @@ EdiParser::HeaderEnd EdiParser::DetectEdifactHeader(char byte) {
             bool found = false;
             (void)standard_->ParseHeader(unit_, segment_, found);
             unit_.clear();
+        } else {
+            static_cast<EdifactStandard&>(*standard_).ForgetServiceString();
         }
     }
     return HeaderEnd::No;

@@ -58,7 +58,8 @@ int VdaStandard::BuildTransactionHeader(const SchemaTransactionSet*, std::string
         return 0;
     }
     std::string_view record = text;
-    record.remove_prefix(std::min(record.find_first_not_of("\r\n"), record.size()));
+    // Line ends and byte order marks: tags are digits.
+    record.remove_prefix(std::min(record.find_first_not_of("\r\n\xEF\xBB\xBF"), record.size()));
     if (record.size() >= 5) {
         SetVersion(record.substr(3, 2));
     }

@@ -5,12 +5,6 @@
 #include "json/JsonText.h"
 #include "runtime/TextHelpers.h"
 
-namespace {
-
-constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
-
-}  // namespace
-
 JsonInputStandard::JsonInputStandard() : EdiFormStandard(kTable) {
     RestartDocument();
 }
