@@ -1,8 +1,8 @@
 // Numbers modulo 2^255 - 19, the field of Ed25519 and X25519.
 //
-// Five limbs of 51 bits leave room above them, so that only products carry. A factor may have limbs of
-// 54 bits, which the sum of three products less a fourth one stays below; what is subtracted may be
-// the sum of two products. Nothing depends on the values in time or memory access.
+// Five limbs of 51 bits leave room above them, so that only products carry. A factor may have limbs
+// of 54 bits, which the sum of three products less a fourth one stays below; what is subtracted may
+// be the sum of two products. Nothing depends on the values in time or memory access.
 #pragma once
 
 #include "crypto/publickey/limbs.h"

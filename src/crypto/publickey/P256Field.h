@@ -1,5 +1,5 @@
-// The field of P-256, whose prime 2^256 - 2^224 + 2^192 + 2^96 - 1 allows a reduction by shifts and
-// one product. The interface is that of MontgomeryField.
+// The field of P-256, whose prime 2^256 - 2^224 + 2^192 + 2^96 - 1 allows a reduction by shifts.
+// The interface is that of MontgomeryField.
 #pragma once
 
 #include "crypto/publickey/PrimeField.h"

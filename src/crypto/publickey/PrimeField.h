@@ -7,6 +7,7 @@
 
 #include <array>
 
+#include "crypto/publickey/ModularInverse.h"
 #include "crypto/publickey/limbs.h"
 
 // addend + left * right + carry, whose high half becomes the next carry.
@@ -76,73 +77,10 @@ void PowerPublic(const Field& field, typename Field::Element& out,
 template <class Field>
 void Invert(const Field& field, typename Field::Element& out,
             const typename Field::Element& element) {
-    typename Field::Element exponent = field.Prime();
-    SubtractLimb(exponent.data(), Field::kLimbs, 2);
-    PowerPublic(field, out, element, exponent);
-}
-
-template <std::size_t kCount>
-void MontgomeryField<kCount>::SubtractPrimeOnce(Element& out, const Limb* sum, Limb carry) const {
-    Limb reduced[kCount];
-    CarryFlag borrow = 0;
-#pragma GCC unroll 9
-    for (std::size_t i = 0; i < kCount; i++) {
-        reduced[i] = SubtractWithBorrow(sum[i], prime_[i], borrow);
-    }
-    SubtractWithBorrow(carry, 0, borrow);
-    const Limb keep = MaskOfBit(borrow);
-#pragma GCC unroll 9
-    for (std::size_t i = 0; i < kCount; i++) {
-        out[i] = Select(keep, sum[i], reduced[i]);
-    }
-}
-
-template <std::size_t kCount>
-void MontgomeryField<kCount>::Multiply(Element& out, const Element& left,
-                                       const Element& right) const {
-    Limb sum[kCount] = {}, highest = 0;
-#pragma GCC unroll 9
-    for (std::size_t i = 0; i < kCount; i++) {
-        Limb carry = 0, reductionCarry = 0;
-        const Limb lowest = MultiplyAdd(left[0], right[i], sum[0], carry);
-        // Adding this multiple of the prime clears the lowest limb, which is then dropped.
-        const Limb factor = lowest * inverse_;
-        MultiplyAdd(factor, prime_[0], lowest, reductionCarry);
-#pragma GCC unroll 9
-        for (std::size_t j = 1; j < kCount; j++) {
-            const Limb limb = MultiplyAdd(left[j], right[i], sum[j], carry);
-            sum[j - 1] = MultiplyAdd(factor, prime_[j], limb, reductionCarry);
-        }
-        sum[kCount - 1] = AddWithCarry(carry, reductionCarry, highest);
-    }
-    SubtractPrimeOnce(out, sum, highest);
-}
-
-template <std::size_t kCount>
-void MontgomeryField<kCount>::Add(Element& out, const Element& left, const Element& right) const {
-    Limb sum[kCount];
-    CarryFlag carry = 0;
-#pragma GCC unroll 9
-    for (std::size_t i = 0; i < kCount; i++) {
-        sum[i] = AddWithCarry(left[i], right[i], carry);
-    }
-    SubtractPrimeOnce(out, sum, carry);
-}
-
-template <std::size_t kCount>
-void MontgomeryField<kCount>::Subtract(Element& out, const Element& left,
-                                       const Element& right) const {
-    CarryFlag borrow = 0;
-#pragma GCC unroll 9
-    for (std::size_t i = 0; i < kCount; i++) {
-        out[i] = SubtractWithBorrow(left[i], right[i], borrow);
-    }
-    const Limb negative = MaskOfBit(borrow);
-    CarryFlag carry = 0;
-#pragma GCC unroll 9
-    for (std::size_t i = 0; i < kCount; i++) {
-        out[i] = AddWithCarry(out[i], prime_[i] & negative, carry);
-    }
+    ModularInverse<Field::kLimbs>(field.Prime()).Invert(out, element);
+    // The inverse of a Montgomery form lacks its factor twice.
+    field.Enter(out, out);
+    field.Enter(out, out);
 }
 
 // By Tonelli and Shanks. False for an element that is no square.
@@ -209,4 +147,68 @@ MontgomeryField<kCount>::MontgomeryField(const Element& prime)
         Add(power, power, power);
     }
     squareOfR_ = power;
+}
+
+template <std::size_t kCount>
+void MontgomeryField<kCount>::SubtractPrimeOnce(Element& out, const Limb* sum, Limb carry) const {
+    Limb reduced[kCount];
+    CarryFlag borrow = 0;
+#pragma GCC unroll 9
+    for (std::size_t i = 0; i < kCount; i++) {
+        reduced[i] = SubtractWithBorrow(sum[i], prime_[i], borrow);
+    }
+    SubtractWithBorrow(carry, 0, borrow);
+    const Limb keep = MaskOfBit(borrow);
+#pragma GCC unroll 9
+    for (std::size_t i = 0; i < kCount; i++) {
+        out[i] = Select(keep, sum[i], reduced[i]);
+    }
+}
+
+template <std::size_t kCount>
+void MontgomeryField<kCount>::Multiply(Element& out, const Element& left,
+                                       const Element& right) const {
+    Limb sum[kCount] = {}, highest = 0;
+#pragma GCC unroll 9
+    for (std::size_t i = 0; i < kCount; i++) {
+        Limb carry = 0, reductionCarry = 0;
+        const Limb lowest = MultiplyAdd(left[0], right[i], sum[0], carry);
+        // Adding this multiple of the prime clears the lowest limb, which is then dropped.
+        const Limb factor = lowest * inverse_;
+        MultiplyAdd(factor, prime_[0], lowest, reductionCarry);
+#pragma GCC unroll 9
+        for (std::size_t j = 1; j < kCount; j++) {
+            const Limb limb = MultiplyAdd(left[j], right[i], sum[j], carry);
+            sum[j - 1] = MultiplyAdd(factor, prime_[j], limb, reductionCarry);
+        }
+        sum[kCount - 1] = AddWithCarry(carry, reductionCarry, highest);
+    }
+    SubtractPrimeOnce(out, sum, highest);
+}
+
+template <std::size_t kCount>
+void MontgomeryField<kCount>::Add(Element& out, const Element& left, const Element& right) const {
+    Limb sum[kCount];
+    CarryFlag carry = 0;
+#pragma GCC unroll 9
+    for (std::size_t i = 0; i < kCount; i++) {
+        sum[i] = AddWithCarry(left[i], right[i], carry);
+    }
+    SubtractPrimeOnce(out, sum, carry);
+}
+
+template <std::size_t kCount>
+void MontgomeryField<kCount>::Subtract(Element& out, const Element& left,
+                                       const Element& right) const {
+    CarryFlag borrow = 0;
+#pragma GCC unroll 9
+    for (std::size_t i = 0; i < kCount; i++) {
+        out[i] = SubtractWithBorrow(left[i], right[i], borrow);
+    }
+    const Limb negative = MaskOfBit(borrow);
+    CarryFlag carry = 0;
+#pragma GCC unroll 9
+    for (std::size_t i = 0; i < kCount; i++) {
+        out[i] = AddWithCarry(out[i], prime_[i] & negative, carry);
+    }
 }

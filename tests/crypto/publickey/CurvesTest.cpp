@@ -2,6 +2,7 @@
 #include "crypto/publickey/BinaryCurve.h"
 #include "crypto/publickey/CurveParameters.h"
 #include "crypto/publickey/PrimeCurve.h"
+#include "crypto/publickey/PrimeField.h"
 
 namespace {
 
@@ -70,6 +71,30 @@ TEST(BinaryCurveTest, DoublesThePointWithoutX) {
     ASSERT_TRUE(curve.Decompress(point, false));
     EXPECT_TRUE(curve.Contains(point));
     EXPECT_TRUE(curve.Add(point, point).isInfinity);
+}
+
+TEST(ModularInverseTest, NumbersTimesTheirInversesAreOne) {
+    for (const int index : {0, 2, 3, 78}) {  // of 256, 521, 255 and 112 bits
+        const CurveNumber prime = ParseCurveNumber(FindCurveRow(index)->field);
+        const MontgomeryField<9> field(prime);
+        const ModularInverse<9> inverses(prime);
+        CurveNumber number = {}, inverse;
+        inverses.Invert(inverse, number);
+        EXPECT_EQ(inverse, number);
+        for (int i = 0; i < 200; i++) {
+            // Small numbers first, then those next to the prime, then any.
+            number = i < 50 ? CurveNumber{static_cast<Limb>(i) + 1} : i < 100 ? prime : number;
+            if (i >= 50 && i < 100) {
+                SubtractLimb(number.data(), number.size(), static_cast<Limb>(i) - 49);
+            } else if (i >= 100) {
+                field.Multiply(number, number, number);
+            }
+            inverses.Invert(inverse, number);
+            field.Enter(inverse, inverse);
+            field.Multiply(inverse, inverse, number);
+            EXPECT_EQ(inverse, CurveNumber{1}) << index << ", " << i;
+        }
+    }
 }
 
 class PrimeCurveKernelsTest : public KernelsTest {};
