@@ -1,6 +1,7 @@
 #include "edi/engine/EdiSegment.h"
 
 #include <map>
+#include <utility>
 
 #include "edi/engine/SegmentRendering.h"
 #include "edi/schema/SchemaModel.h"
@@ -540,8 +541,11 @@ int EdiSegment::SelectedRepeat(int element) const {
 int EdiSegment::SelectComponent(int element, int component) {
     const EdiElement target = GetElement(element);
     if (!target || component < 0 || component >= target.ComponentCount()) {
+        // By its id, whatever names the host asked for.
+        const bool useSchemaNames = std::exchange(useSchemaNames_, false);
         std::string message = "Element ";
         message.append(target ? target.GetName() : std::string_view());
+        useSchemaNames_ = useSchemaNames;
         message.append(" does not have a component at position ");
         return ReportToOwner(1011, message + std::to_string(component));
     }
