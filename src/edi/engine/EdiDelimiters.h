@@ -20,6 +20,7 @@ struct EdiDelimiters {
     char repetitionSeparator = 0;
     char releaseCharacter = 0;
     char tagSeparator = 0;  // ends the tag in place of the element separator (TRADACOMS "=")
+    char decimalMark = '.';  // "." or ",": only a UNA tells it, and nothing is split by it
     EscapeStyle escapeStyle = EscapeStyle::Release;
 
     bool operator==(const EdiDelimiters&) const = default;

@@ -10,7 +10,7 @@ void ParseServiceStringAdvice(std::string_view text, EdiDelimiters& delimiters) 
     };
     delimiters.componentSeparator = read(3);
     delimiters.elementSeparator = read(4);
-    // Position 5 is the decimal mark.
+    delimiters.decimalMark = read(5) == ',' ? ',' : '.';
     delimiters.releaseCharacter = read(6);
     delimiters.repetitionSeparator = read(7);
     const char last = read(8);
@@ -94,7 +94,7 @@ int EdifactStandard::GetServiceStringAdvice(ByteString& out) const {
                           'A',
                           shown(delimiters_.componentSeparator),
                           shown(delimiters_.elementSeparator),
-                          '.',
+                          delimiters_.decimalMark,
                           shown(delimiters_.releaseCharacter),
                           shown(delimiters_.repetitionSeparator),
                           delimiters_.segmentTerminator};

@@ -48,7 +48,7 @@ int EdiFormStandard::DescribeDelimiters(ByteString& out) const {
     const bool hasRelease = inner_ == nullptr || inner_->Id() != StandardId::X12;
     const char bytes[] = {shown(delimiters_.componentSeparator),
                           shown(delimiters_.elementSeparator),
-                          '.',
+                          delimiters_.decimalMark,
                           hasRelease ? shown(delimiters_.releaseCharacter) : ' ',
                           shown(delimiters_.repetitionSeparator),
                           delimiters_.segmentTerminator};
@@ -90,6 +90,7 @@ bool EdiFormStandard::StartDocument(std::string_view firstElement, bool hasEleme
         delimiters_.releaseCharacter = namedDelimiters_.releaseCharacter;
         delimiters_.repetitionSeparator = namedDelimiters_.repetitionSeparator;
         delimiters_.segmentTerminator = namedDelimiters_.segmentTerminator;
+        delimiters_.decimalMark = namedDelimiters_.decimalMark;
     }
     return true;
 }

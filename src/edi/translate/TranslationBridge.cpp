@@ -36,22 +36,9 @@ void EdiTranslatorCore::HandOverSyntaxVersion() {
 }
 
 void EdiTranslatorCore::HandOverDelimiters() {
-    if (!parser_.DelimitersKnown() || !writer_.IncludesServiceString() || delimitersChanged_) {
-        return;
+    if (parser_.DelimitersKnown() && writer_.IncludesServiceString() && !delimitersChanged_) {
+        writer_.Standard().SetDelimiters(Standard().Delimiters());
     }
-    const EdiDelimiters& given = Standard().Delimiters();
-    if (fromEdi_) {
-        writer_.Standard().SetDelimiters(given);
-        return;
-    }
-    // The forms only name these.
-    EdiDelimiters delimiters = writer_.Standard().Delimiters();
-    delimiters.segmentTerminator = given.segmentTerminator;
-    delimiters.elementSeparator = given.elementSeparator;
-    delimiters.componentSeparator = given.componentSeparator;
-    delimiters.repetitionSeparator = given.repetitionSeparator;
-    delimiters.releaseCharacter = given.releaseCharacter;
-    writer_.Standard().SetDelimiters(delimiters);
 }
 
 // HL7 headers name it as their fourth encoding character.
