@@ -156,8 +156,17 @@ std::shared_ptr<const SchemaTransactionSet> TranslatorWriter::ResolveTransaction
 }
 
 int TranslatorWriter::RenderSegment(const EdiSegment& segment, ByteString& out) {
-    return form_ == nullptr ? EdiWriter::RenderSegment(segment, out)
-                            : form_->RenderSegment(segment, out);
+    if (form_ != nullptr) {
+        return form_->RenderSegment(segment, out);
+    }
+    // A document could otherwise smuggle in segments of its own.
+    const EdiDelimiters& delimiters = Standard().Delimiters();
+    for (const char byte : segment.Tag()) {
+        if (delimiters.EndsElement(byte) || byte == delimiters.releaseCharacter) {
+            return ReportFailure(1099, {"Segment tag ", segment.Tag(), " contains a delimiter."});
+        }
+    }
+    return EdiWriter::RenderSegment(segment, out);
 }
 
 int TranslatorWriter::WriteOutput(std::string_view text, std::string_view suffix) {

@@ -1,0 +1,128 @@
+// Documents of all standards go to XML or JSON and back, with handlers that call the translator.
+// What came back once is stable: a second round trip changes no byte. The form itself is then
+// damaged and read again.
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <random>
+
+#include "edi/translate/EdiTranslatorCore.h"
+
+namespace {
+
+constexpr const char* kRequests[] = {
+    "IncludeFooters=False",
+    "IncludeEmptyElements=False",
+    "ExpandQualifierValues=True",
+    "UseXMLComments=True",
+    "CrossFieldValidationEnabled=True",
+    "IncludeUNA=False",
+    "StrictSchemaValidation=No",
+    "EDIStandard=1",
+    "ElementDelimiter=:",
+    "RenamingRulesData=BEG:X\n",
+    "AllowShortISA=True",
+    "Namespace=",
+};
+
+class Translator : public EdiTranslatorCore, private EventSink {
+public:
+    Translator(StandardId standard, int from, int to, unsigned seed)
+        : EdiTranslatorCore(standard), random_(seed) {
+        SetSink(this);
+        suffix = 0;
+        SetInputFormat(from);
+        SetOutputFormat(to);
+        const char* reply = nullptr;
+        (void)ConfigText("PreserveWhitespace=True", reply);
+        (void)ConfigText("AllowShortISA=True", reply);
+    }
+    bool acts = false;
+
+    bool Run(std::string_view input) { return SetInputText(input) == 0 && Translate() == 0; }
+
+private:
+    int OnEvent(const EventType&, std::span<EventArgument>) override {
+        if (acts && ++events_ < 100) {
+            Act();
+        }
+        return 1;
+    }
+
+    void Act() {
+        const char* reply = nullptr;
+        switch (random_() % 8) {
+            case 0:
+                return (void)Translate();
+            case 1:
+                return (void)Reset();
+            case 2:
+                return (void)LoadSchema(TEST_DATA "/edi/schemas/850.sef");
+            case 3:
+                return (void)SetInputData("ISA");
+            case 4:
+                return (void)AddRenamingRule("PO1:Line");
+            case 5:
+                return (void)LoadRenamingRules("");
+            default:
+                return (void)ConfigText(kRequests[random_() % std::size(kRequests)], reply);
+        }
+    }
+
+    std::minstd_rand random_;
+    int events_ = 0;
+};
+
+bool IsPrintable(std::string_view text) {
+    return std::all_of(text.begin(), text.end(), [](char byte) {
+        return (byte >= ' ' && byte <= '~') || byte == '\r' || byte == '\n';
+    });
+}
+
+std::string Damage(std::string text, std::minstd_rand& random) {
+    for (int i = 0; i < 3 && !text.empty(); ++i) {
+        const std::size_t at = random() % text.size();
+        const std::size_t length = random() % 16;
+        const std::string piece = text.substr(random() % text.size(), length);
+        random() % 2 == 0 ? text.insert(at, piece) : text.replace(at, length, piece);
+    }
+    return text;
+}
+
+}  // namespace
+
+extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
+    constexpr StandardId kStandards[] = {StandardId::X12, StandardId::Edifact,
+                                         StandardId::Tradacoms, StandardId::Vda, StandardId::Hl7};
+    constexpr int kFormats[] = {3, 2, 4, 5, 6};
+    if (size < 3) {
+        return 0;
+    }
+    const StandardId standard = kStandards[data[0] % std::size(kStandards)];
+    const int format = kFormats[data[0] % std::size(kFormats)];
+    const int form = data[1] % 2;
+    const unsigned seed = data[0] * 256U + data[1] + 1;
+    std::string_view text(reinterpret_cast<const char*>(data) + 2, size - 2);
+
+    Translator acting(standard, text[0] == '<' ? 0 : text[0] == '{' ? 1 : format, form, seed);
+    acting.acts = true;
+    (void)acting.Run(text);
+
+    Translator there(standard, format, form, seed);
+    Translator back(standard, form, format, seed);
+    if (!there.Run(text)) {
+        return 0;
+    }
+    std::minstd_rand random(seed);
+    const std::string damaged = Damage(std::string(there.GetOutputData().View()), random);
+    if (back.Run(there.GetOutputData().View()) && IsPrintable(text)) {
+        const std::string once(back.GetOutputData().View());
+        if (there.Run(once) && back.Run(there.GetOutputData().View()) &&
+            back.GetOutputData().View() != once) {
+            std::fprintf(stderr, "\n%s\n%s\n", once.c_str(), back.GetOutputData().Data());
+            std::abort();
+        }
+    }
+    (void)back.Run(damaged);
+    return 0;
+}
