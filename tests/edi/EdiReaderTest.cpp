@@ -14,7 +14,7 @@ constexpr std::string_view kIsa =
     "*260709*1200*^*00501*000000001*0*P*:~";
 
 std::string X12(std::string_view transactions) {
-    return std::string(kIsa) + "GS*PO*S1*R1*20260709*1200*1*X*005010~" + std::string(transactions) +
+    return std::string(kIsa) + "GS*PO*S1*R1*20260709*1200*1*X*005010X222A1~" + std::string(transactions) +
            "GE*1*1~IEA*1*000000001~";
 }
 
@@ -252,7 +252,7 @@ TEST(EdiReaderTest, SelectsAndShowsNodes) {
     EXPECT_EQ(
         dump.substr(dump.find("\r\n") + 2),
         "  <FG tag=\"GS\" GS01=\"PO\" GS02=\"S1\" GS03=\"R1\" GS04=\"20260709\" GS05=\"1200\" "
-        "GS06=\"1\" GS07=\"X\" GS08=\"005010\">\r\n"
+        "GS06=\"1\" GS07=\"X\" GS08=\"005010X222A1\">\r\n"
         "    <TX tag=\"ST\" ST01=\"850\" ST02=\"0001\">\r\n"
         "      <BEG tag=\"BEG\" BEG01=\"00\" BEG02=\"SA\" BEG03=\"PO-1\"/>\r\n"
         "      <N1 tag=\"N1\" N101=\"BY\" N102=\"A &quot;B&quot; &amp; C\"/>\r\n"

@@ -86,7 +86,8 @@ TEST(EdiTokenizerTest, CutsSegmentsAsTheStandardsWant) {
         {hl7, "OBX|Smith \\T\\ Jones|\\F\\\\S\\\\R\\\\E\\|a\\X0D\\b|\\.br\\|\\H\\x\\N\\\r",
          "OBX[Smith & Jones][|^~\\][a\rb][\\.br\\][\\H\\x\\N\\]\n"},
         // Escapes that are not closed before the next delimiter: the next byte is literal.
-        {hl7, "OBX|C:\\Nota|\\|x|\\&y\\\rz\\F|\r", "OBX[C:Nota][|x][&y\rzF][]\n"},
+        {hl7, "OBX|C:\\Nota|\\|x|\\&y|z\\F|\r", "OBX[C:Nota][|x][&y][zF][]\n"},
+        {hl7, "OBX|X:\\\rNTE|1\r", "OBX[X:\\]\nNTE[1]\n"},  // but the segment still ends
         {hl7, "OBX|\\T\\&b^\\S\\&d\r", "OBX[(&&b)^(^&d)]\n"},
     };
     std::mt19937 random(1);

@@ -34,6 +34,9 @@ bool EscapeTracker::Takes(char byte, const EdiDelimiters& delimiters) {
     switch (before) {
         case State::Begun:
             if (delimiters.escapeStyle == EscapeStyle::Hl7) {
+                if (delimiters.IsSegmentTerminator(byte)) {
+                    return false;  // a value that ends with a path, as in C:\DATA\ .
+                }
                 if (Contains(kDelimiterLetters, byte)) {
                     state_ = State::Letter;
                 } else if (Contains(kFormattingLetters, byte)) {
@@ -99,6 +102,8 @@ std::size_t UnescapeInPlace(char* text, std::size_t length, const EdiDelimiters&
             i += kept - 1;
         } else if (rest.size() > 1) {
             text[out++] = text[++i];
+        } else if (hl7) {
+            text[out++] = release;
         }
     }
     return out;

@@ -2,9 +2,8 @@
 //
 // In most standards the next byte is literal. HL7 has sequences that end with a second escape
 // character: those for delimiters and CR are read as these bytes, formatting and character
-// sequences
-// (\.br\, \H\, \X41\) stay in the value as they are, and behind any other escape character the next
-// byte is literal, as elsewhere.
+// sequences (\.br\, \H\, \X41\) stay in the value as they are, and behind any other escape
+// character the next byte is literal, as elsewhere. Only the end of a segment is never escaped.
 #pragma once
 
 #include <cstddef>

@@ -618,6 +618,7 @@ constexpr struct {
     StandardId standard;
     std::string_view elementName;
     std::span<const CodeRow> codes;
+    std::size_t codeLength = 0;  // of codes behind which a value may go on
 } kLists[] = {
     {StandardId::X12, "Authorization Information Qualifier", kAuthorizationInformationQualifier},
     {StandardId::X12, "Interchange ID Qualifier", kInterchangeIDQualifier},
@@ -626,8 +627,9 @@ constexpr struct {
     {StandardId::X12, "Interchange Usage Indicator Code", kInterchangeUsageIndicatorCode},
     {StandardId::X12, "Functional Identifier Code", kFunctionalIdentifierCode},
     {StandardId::X12, "Responsible Agency Code", kResponsibleAgencyCode},
+    // An industry's own identifier may follow the version: 005010X222A1.
     {StandardId::X12, "Version / Release / Industry Identifier Code",
-     kVersionReleaseIndustryIdentifierCode},
+     kVersionReleaseIndustryIdentifierCode, 6},
     {StandardId::Edifact, "Character encoding, coded", kCharacterEncodingCoded},
     {StandardId::Edifact, "Syntax identifier", kSyntaxIdentifier},
     {StandardId::Edifact, "Syntax version number", kSyntaxVersionNumber},
@@ -653,6 +655,7 @@ SharedLists BuildLists() {
         for (const CodeRow& row : kLists[i].codes) {
             list->Add(row.code, row.description);
         }
+        list->SetCodeLength(kLists[i].codeLength);
         list->Freeze();
         lists[i] = std::move(list);
     }

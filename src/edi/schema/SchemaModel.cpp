@@ -47,6 +47,7 @@ void SchemaCodeList::Add(std::string_view code, std::string_view description) {
 }
 
 std::string_view SchemaCodeList::Describe(std::string_view code) const {
+    code = codeLength_ == 0 ? code : code.substr(0, codeLength_);
     for (const Entry& entry : entries_) {
         if (entry.code == code && !entry.description.empty()) {
             return entry.description;
@@ -58,6 +59,7 @@ std::string_view SchemaCodeList::Describe(std::string_view code) const {
 // Every coded value of a document is looked up here, often among a thousand codes. The search over
 // first bytes has no branch to mispredict, and its result rarely leaves a doubt.
 bool SchemaCodeList::Contains(std::string_view code) const {
+    code = codeLength_ == 0 ? code : code.substr(0, codeLength_);
     if (sorted_.size() != entries_.size()) {
         return std::any_of(entries_.begin(), entries_.end(),
                            [code](const Entry& entry) { return entry.code == code; });

@@ -43,6 +43,8 @@ public:
     std::string_view Describe(std::string_view code) const;
     // With regard to case.
     bool Contains(std::string_view code) const;
+    // Codes are that long, and a value may go on behind its code; 0: a value is a code.
+    void SetCodeLength(std::size_t length) { codeLength_ = length; }
     // Sorts for the search; loaders call it when a list is complete. Without it, a search walks the
     // list.
     void Freeze();
@@ -54,6 +56,7 @@ private:
         std::string code;
         std::string description;
     };
+    std::size_t codeLength_ = 0;
     std::vector<Entry> entries_;  // in the order of the schema
     // Empty until frozen: positions by code, and the first bytes of these codes.
     std::vector<std::uint32_t> sorted_;
