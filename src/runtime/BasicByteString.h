@@ -12,6 +12,7 @@
 #include <cstdint>
 #include <cstdlib>
 #include <cstring>
+#include <new>
 #include <string_view>
 
 #include "runtime/Errors.h"
@@ -38,8 +39,11 @@ public:
     static constexpr int kRecycledCapacity = 65536;
 
     BasicByteString() noexcept { inline_[0] = 0; }
-    explicit BasicByteString(std::string_view text) noexcept : BasicByteString() {
-        (void)Assign(text);
+    // Throws std::bad_alloc when memory runs out: an empty string would pass for the text.
+    explicit BasicByteString(std::string_view text) : BasicByteString() {
+        if (Assign(text) != 0) {
+            throw std::bad_alloc();
+        }
     }
     BasicByteString(BasicByteString&& other) noexcept : BasicByteString() { Take(other); }
     BasicByteString& operator=(BasicByteString&& other) noexcept {

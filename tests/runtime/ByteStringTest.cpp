@@ -22,6 +22,7 @@ TEST(ByteStringTest, RefusesImpossibleLengthsAndKeepsTheContent) {
     EXPECT_EQ(text.AppendBase64("x", kHuge), 200);
     EXPECT_EQ(text.AppendHexLower("x", kHuge), 200);
     EXPECT_EQ(text.View(), "content");
+    EXPECT_THROW(ByteString(std::string_view(source, ByteString::kMaxLength + 1)), std::bad_alloc);
 }
 
 TEST(ByteStringTest, WipesItsInlineBuffer) {
