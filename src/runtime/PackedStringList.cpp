@@ -45,6 +45,7 @@ int PackedStringList::Add(std::string_view text) {
     const char* source = text.data();
     RETURN_IF_ERROR(data_.Extend(static_cast<std::int64_t>(text.size()) + kEntryOverhead, source));
     WriteEntry(data_.Data() + end, {source, text.size()});
+    lastEntry_ = end;
     ++count_;
     return 0;
 }
@@ -59,8 +60,10 @@ int PackedStringList::AppendToLast(std::string_view text) {
     if (count_ == 0) {
         return Add(text);
     }
-    const int last = OffsetOf(count_ - 1);
-    const std::size_t oldLength = LengthOf(data_.Data() + last);
+    if (lastEntry_ < 0) {
+        lastEntry_ = OffsetOf(count_ - 1);
+    }
+    const std::size_t oldLength = LengthOf(data_.Data() + lastEntry_);
     if (text.size() > kMaxEntryLength - oldLength) {
         return kOutOfMemory.code;
     }
@@ -69,7 +72,7 @@ int PackedStringList::AppendToLast(std::string_view text) {
     RETURN_IF_ERROR(data_.Extend(static_cast<std::int64_t>(text.size()), source));
     std::string_view(source, text.size()).copy(data_.Data() + end, text.size());
     data_.Data()[data_.Length() - 1] = 0;
-    WriteLength(data_.Data() + last, oldLength + text.size());
+    WriteLength(data_.Data() + lastEntry_, oldLength + text.size());
     return 0;
 }
 
@@ -112,6 +115,7 @@ int PackedStringList::SetAt(std::int64_t index, std::string_view text) {
     if (growth > 0) {
         RETURN_IF_ERROR(data_.SetLength(std::int64_t{data_.Length()} + growth));
     }
+    lastEntry_ = -1;
     std::memmove(data_.Data() + rest + growth, data_.Data() + rest,
                  static_cast<std::size_t>(restLength));
     WriteEntry(data_.Data() + entry, text);
@@ -132,6 +136,7 @@ int PackedStringList::RemoveAt(std::int64_t index) {
     char* next = entry + LengthOf(entry) + kEntryOverhead;
     const char* end = data_.Data() + data_.Length();
     std::memmove(entry, next, static_cast<std::size_t>(end - next));
+    lastEntry_ = -1;
     --count_;
     return data_.SetLength(data_.Length() - (next - entry));
 }
@@ -151,12 +156,14 @@ int PackedStringList::SetCount(std::int64_t count) {
     const std::int64_t length =
         count > count_ ? data_.Length() + (count - count_) * kEntryOverhead : OffsetOf(count);
     RETURN_IF_ERROR(data_.Resize(length));
+    lastEntry_ = -1;
     count_ = static_cast<int>(count);
     return 0;
 }
 
 int PackedStringList::Assign(const PackedStringList& other) {
     RETURN_IF_ERROR(data_.AssignString(other.data_));
+    lastEntry_ = other.lastEntry_;
     count_ = other.count_;
     return 0;
 }

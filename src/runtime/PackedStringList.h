@@ -40,10 +40,13 @@ public:
 
     PackedStringList() = default;
     PackedStringList(PackedStringList&& other) noexcept
-        : count_(std::exchange(other.count_, 0)), data_(std::move(other.data_)) {}
+        : count_(std::exchange(other.count_, 0)),
+          lastEntry_(other.lastEntry_),
+          data_(std::move(other.data_)) {}
     PackedStringList& operator=(PackedStringList&& other) noexcept {
         if (this != &other) {
             count_ = std::exchange(other.count_, 0);
+            lastEntry_ = other.lastEntry_;
             data_ = std::move(other.data_);
         }
         return *this;
@@ -108,5 +111,8 @@ private:
     int OffsetOf(std::int64_t index) const;
 
     int count_ = 0;
+    // Where the last entry starts, -1 while unknown: peers choose how many folded lines a header
+    // has, and each one is appended to it.
+    int lastEntry_ = -1;
     ByteString data_;
 };
