@@ -273,6 +273,7 @@ std::string ReadInside(StandardId form, const std::string& document, std::string
     if (code != 0) {
         return std::to_string(code) + " " + log.owner.LastErrorText();
     }
+    EXPECT_EQ(log.parser.GetPendingText().find_first_not_of(" \n"), std::string_view::npos);
     const std::size_t start = log.log.find("StartTransaction");
     return log.log.substr(start, log.log.find("EndInterchange") - start);
 }

@@ -1,5 +1,7 @@
 #include "edi/translate/EdiFormBuilder.h"
 
+#include <algorithm>
+
 #include "edi/engine/SegmentRendering.h"
 #include "edi/schema/SchemaModel.h"
 #include "edi/translate/EdiFormStandard.h"
@@ -15,6 +17,8 @@ EdiFormBuilder::EdiFormBuilder(EdiFormStandard& standard, bool keepTrailers)
     : standard_(standard), keepTrailers_(keepTrailers) {}
 
 void EdiFormBuilder::Reset() {
+    segment_.SetOwner(standard_.Owner());
+    trailer_.SetOwner(standard_.Owner());
     scopes_.clear();
     levels_.clear();
     openParts_.clear();
@@ -168,7 +172,8 @@ int EdiFormBuilder::PadHeader() {
         return 0;
     }
     ByteString padded;
-    for (int i = 0; i < segment_.ElementCount(); ++i) {
+    const int count = std::min(segment_.ElementCount(), definition->ElementCount());
+    for (int i = 0; i < count; ++i) {
         padded.Clear();
         RETURN_IF_ERROR(FormatValue(definition->GetElement(i), segment_.GetElement(i).Value(), {},
                                     nullptr, padded));

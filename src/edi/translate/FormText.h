@@ -2,9 +2,11 @@
 // a call of memcpy for each would cost more than everything else in a translation.
 #pragma once
 
+#include <algorithm>
 #include <cstring>
+#include <memory>
 #include <string_view>
-#include <vector>
+#include <utility>
 
 #include "runtime/ByteString.h"
 
@@ -14,23 +16,19 @@ public:
         Reserve(1);
         bytes_[length_++] = byte;
     }
-    template <class... Pieces>
-    void Add(std::string_view first, const Pieces&... others) {
-        Reserve(first.size());
-        Copy(bytes_.data() + length_, first.data(), first.size());
-        length_ += first.size();
-        if constexpr (sizeof...(others) > 0) {
-            Add(others...);
-        }
+    template <class... Texts>
+    void Add(const Texts&... texts) {
+        AddPieces(std::string_view(texts)...);
     }
 
     void Clear() { length_ = 0; }
     // Appends the text to another and begins a new one.
     [[nodiscard]] int MoveTo(ByteString& out) {
-        const int code = out.Append(bytes_.data(), static_cast<std::int64_t>(length_));
+        const int code = out.Append(bytes_.get(), static_cast<std::int64_t>(length_));
         length_ = 0;
-        if (bytes_.size() > kKeptCapacity) {
-            bytes_ = {};
+        if (capacity_ > kKeptCapacity) {
+            bytes_.reset();
+            capacity_ = 0;
         }
         return code;
     }
@@ -39,9 +37,24 @@ private:
     static constexpr std::size_t kKeptCapacity = std::size_t{1} << 20;
 
     void Reserve(std::size_t count) {
-        if (count > bytes_.size() - length_) {
-            bytes_.resize(std::max<std::size_t>(2 * (length_ + count), 4096));
+        if (count > capacity_ - length_) {
+            Grow(count);
         }
+    }
+    void Grow(std::size_t count) {
+        const std::size_t capacity = std::max<std::size_t>(2 * (length_ + count), 4096);
+        auto bytes = std::make_unique_for_overwrite<char[]>(capacity);
+        std::copy_n(bytes_.get(), length_, bytes.get());
+        bytes_ = std::move(bytes);
+        capacity_ = capacity;
+    }
+
+    template <class... Pieces>
+    void AddPieces(Pieces... pieces) {
+        Reserve((pieces.size() + ...));
+        char* at = bytes_.get() + length_;
+        ((Copy(at, pieces.data(), pieces.size()), at += pieces.size()), ...);
+        length_ = static_cast<std::size_t>(at - bytes_.get());
     }
 
     // Up to 16 bytes as two words that may overlap.
@@ -68,6 +81,7 @@ private:
         std::memcpy(to + count - kWord, last, kWord);
     }
 
-    std::vector<char> bytes_;
+    std::unique_ptr<char[]> bytes_;
+    std::size_t capacity_ = 0;
     std::size_t length_ = 0;
 };

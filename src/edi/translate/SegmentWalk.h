@@ -2,6 +2,8 @@
 // written, under which names, and what is a composite. A sink writes what it finds.
 #pragma once
 
+#include <algorithm>
+#include <limits>
 #include <string>
 #include <string_view>
 
@@ -35,19 +37,21 @@ public:
     void Start(std::string_view prefix, std::string_view mark = {}) {
         text_.assign(prefix).append(mark);
         prefixLength_ = text_.size();
+        text_.append(2, '0');
     }
     // Valid until the next call.
     std::string_view At(int position, bool twoDigits) {
-        text_.resize(prefixLength_);
-        if (position < 100) {
-            if (twoDigits || position >= 10) {
-                text_.push_back(static_cast<char>('0' + position / 10));
-            }
-            text_.push_back(static_cast<char>('0' + position % 10));
-        } else {
+        if (position >= 100) {
+            text_.resize(prefixLength_);
             text_ += std::to_string(position);
+            return text_;
         }
-        return text_;
+        char* digit = text_.data() + prefixLength_;
+        if (twoDigits || position >= 10) {
+            *digit++ = static_cast<char>('0' + position / 10);
+        }
+        *digit++ = static_cast<char>('0' + position % 10);
+        return {text_.data(), digit};
     }
 
 private:
@@ -98,19 +102,19 @@ public:
     }
 
 private:
+    static constexpr int kAll = std::numeric_limits<int>::max();
+
     int WriteRepetitions(const EdiElement& element, FormPart part) {
         // One composite makes all of them composites, for they must stay one element.
         bool isComposite = false;
-        int count = 0;
-        for (EdiElement each = element.FirstRepetition(); each; each = each.NextRepetition()) {
-            isComposite = isComposite || each.IsComposite() || each.FirstComponent();
-            ++count;
+        for (EdiElement each = element.FirstRepetition(); each && !isComposite;) {
+            isComposite = each.IsComposite() || each.FirstComponent();
+            each = each.NextRepetition();
         }
-        if (!settings_.includeEmptyElements) {
-            count = std::max(element.TrimmedRepetitionCount(), 1);
-        }
+        const int last =
+            settings_.includeEmptyElements ? kAll : std::max(element.TrimmedRepetitionCount(), 1);
         EdiElement each = element.FirstRepetition();
-        for (; count > 0; --count, each = each.NextRepetition()) {
+        for (int i = 1; each && i <= last; ++i, each = each.NextRepetition()) {
             RETURN_IF_ERROR(isComposite ? WriteComposite(each, part)
                                         : sink_.OnValue(part, each.Value()));
             part.isSeparate = false;
@@ -128,9 +132,8 @@ private:
             only.name = positions_[1].At(1, false);
             RETURN_IF_ERROR(sink_.OnValue(only, element.Value()));
         }
-        int left = settings_.includeEmptyElements ? element.ComponentCount()
-                                                  : element.TrimmedComponentCount();
-        for (int i = 1; left > 0; --left, ++i, component = component.Next()) {
+        const int last = settings_.includeEmptyElements ? kAll : element.TrimmedComponentCount();
+        for (int i = 1; component && i <= last; ++i, component = component.Next()) {
             FormPart child;
             RETURN_IF_ERROR(NameComponent(component, i, 1, child));
             RETURN_IF_ERROR(component.FirstSubComponent()
@@ -144,9 +147,9 @@ private:
         RETURN_IF_ERROR(sink_.OnCompositeStart(part));
         positions_[2].Start(part.name, ".");
         EdiComponentValue child = component.FirstSubComponent();
-        int left = settings_.includeEmptyElements ? component.SubComponentCount()
-                                                  : component.TrimmedSubComponentCount();
-        for (int i = 1; left > 0; --left, ++i, child = child.Next()) {
+        const int last =
+            settings_.includeEmptyElements ? kAll : component.TrimmedSubComponentCount();
+        for (int i = 1; child && i <= last; ++i, child = child.Next()) {
             FormPart value;
             RETURN_IF_ERROR(NameComponent(child, i, 2, value));
             RETURN_IF_ERROR(sink_.OnValue(value, child.Value()));

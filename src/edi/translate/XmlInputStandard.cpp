@@ -101,8 +101,9 @@ int XmlInputStandard::OnSpecialSection(std::string_view, std::string_view conten
     return OnText(content);
 }
 
-int XmlInputStandard::OnProcessingInstruction(std::string_view) {
-    skipped_ = builder_.Current() == Scope::None;
+// What stands around the document is complete in itself, and no unfinished segment.
+int XmlInputStandard::SkipOutside() {
+    skipped_ = skipped_ || builder_.Current() == Scope::None;
     return 0;
 }
 

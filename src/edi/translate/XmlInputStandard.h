@@ -44,7 +44,10 @@ private:
     int OnText(std::string_view text) override;
     int OnIgnorableWhitespace(std::string_view text) override;
     int OnSpecialSection(std::string_view name, std::string_view content) override;
-    int OnProcessingInstruction(std::string_view text) override;
+    int OnProcessingInstruction(std::string_view) override { return SkipOutside(); }
+    int OnComment(std::string_view) override { return SkipOutside(); }
+    int OnMeta(std::string_view) override { return SkipOutside(); }
+    int SkipOutside();
 
     int OpenPart(std::string_view name);
     int OpenLevel(Scope scope);
