@@ -82,13 +82,16 @@ bool IsBetween1And(const BigInt& limit, const BigInt& value) {
     return value.Sign() > 0 && value.CompareTo(limit) < 0;
 }
 
-// Raw signatures are cut after as many bytes as Q has.
-void SplitSignature(std::string_view signature, std::size_t length, std::string_view& r,
+// Raw signatures are cut after as many bytes as Q has. False for a sequence with more than the two
+// numbers: anybody could make others of a signature that way.
+bool SplitSignature(std::string_view signature, std::size_t length, std::string_view& r,
                     std::string_view& s) {
-    if (!DerReadIntegerPair(signature, r, s)) {
-        r = signature.substr(0, length);
-        s = signature.substr(r.size());
+    if (DerReadIntegerPair(signature, r, s)) {
+        return r.size() + s.size() + 4 == static_cast<unsigned char>(signature[1]);
     }
+    r = signature.substr(0, length);
+    s = signature.substr(r.size());
+    return true;
 }
 
 }  // namespace
@@ -167,7 +170,9 @@ int DsaKey::Verify(std::string_view hash, std::string_view signature, bool& veri
     }
     const BigInt p = BigInt::FromUnsignedBytes(parts_.P), q = BigInt::FromUnsignedBytes(parts_.Q);
     std::string_view first, second;
-    SplitSignature(signature, static_cast<std::size_t>(q.BitLength() / 8), first, second);
+    if (!SplitSignature(signature, static_cast<std::size_t>(q.BitLength() / 8), first, second)) {
+        return 0;
+    }
     const BigInt r = BigInt::FromUnsignedBytes(first), s = BigInt::FromUnsignedBytes(second);
     BigInt w;
     if (!IsBetween1And(q, r) || !IsBetween1And(q, s) || s.ModInverse(q, w) != 0) {

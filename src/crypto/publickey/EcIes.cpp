@@ -92,9 +92,9 @@ int EcIes::DeriveKeys(std::string_view ownScalar, const EcKeyParts& peer, int ci
     const bool macKeyFirst = mode_ == Mode::Xor && bindsEphemeralKey_;
     const char* macKey = derived.Data() + (macKeyFirst ? 0 : cipherLength);
     hmac_.Init(AlgorithmOf(macHash_), macKey, MacKeyLength());
-    cipherKey_.Wipe();
-    RETURN_IF_ERROR(
-        cipherKey_.Assign(derived.Data() + (macKeyFirst ? MacKeyLength() : 0), cipherLength));
+    const auto keyStart = static_cast<std::size_t>(macKeyFirst ? MacKeyLength() : 0);
+    RETURN_IF_ERROR(cipherKey_.Replace(
+        derived.View().substr(keyStart, static_cast<std::size_t>(cipherLength))));
     return mode_ == Mode::Xor ? 0 : StartCipher();
 }
 
@@ -128,10 +128,7 @@ int EcIes::Encrypt(std::string_view data, bool isLast, ByteString& out) {
     } else {
         RETURN_IF_ERROR(cipher_.Update(pending_.Data(), length, encrypted));
     }
-    SecretString rest;
-    RETURN_IF_ERROR(rest.Assign(pending_.View().substr(static_cast<std::size_t>(length))));
-    pending_.Wipe();
-    RETURN_IF_ERROR(pending_.AssignString(rest));
+    RETURN_IF_ERROR(pending_.Replace(pending_.View().substr(static_cast<std::size_t>(length))));
     RETURN_IF_ERROR(hmac_.Update(encrypted.Data(), encrypted.Length()));
     return out.AppendString(encrypted);
 }

@@ -7,16 +7,6 @@
 
 namespace {
 
-int Replace(SecretString& part, const SecretString& source) {
-    part.Wipe();
-    return part.AssignString(source);
-}
-
-bool ReadPublicPoint(const EcKeyParts& key, const PrimeCurve& curve, PrimeCurve::Point& out) {
-    return PrimeCurve::Read(key.X.View(), curve.FieldLength(), out.x) &&
-           PrimeCurve::Read(key.Y.View(), curve.FieldLength(), out.y);
-}
-
 int WritePublicPoint(const PrimeCurve& curve, const PrimeCurve::Point& point, EcKeyParts& key) {
     RETURN_IF_ERROR(PrimeCurve::Write(point.x, curve.FieldLength(), key.X));
     return PrimeCurve::Write(point.y, curve.FieldLength(), key.Y);
@@ -33,14 +23,15 @@ void EcKeyParts::Clear() {
 
 int EcKeyParts::CopyFrom(const EcKeyParts& other, bool withPrivate) {
     curveId = other.curveId;
-    RETURN_IF_ERROR(Replace(PublicOctets, other.PublicOctets));
-    RETURN_IF_ERROR(Replace(X, other.X));
-    RETURN_IF_ERROR(Replace(Y, other.Y));
-    if (withPrivate) {
-        RETURN_IF_ERROR(Replace(D, other.D));
-        RETURN_IF_ERROR(Replace(PrivateOctets, other.PrivateOctets));
+    RETURN_IF_ERROR(PublicOctets.Replace(other.PublicOctets.View()));
+    RETURN_IF_ERROR(X.Replace(other.X.View()));
+    RETURN_IF_ERROR(Y.Replace(other.Y.View()));
+    if (!withPrivate) {
+        ClearPrivateParts();  // they would belong to another key
+        return 0;
     }
-    return 0;
+    RETURN_IF_ERROR(D.Replace(other.D.View()));
+    return PrivateOctets.Replace(other.PrivateOctets.View());
 }
 
 void EcKeyParts::ClearPrivateParts() {
@@ -72,7 +63,7 @@ bool EcKeyParts::CheckNumbers() const {
     const PrimeCurve& curve = *PrimeCurve::Find(curveId);
     PrimeCurve::Point point, derived;
     PrimeCurve::SecretNumber scalar;
-    if (HasPublicKey() && (!ReadPublicPoint(*this, curve, point) || !curve.Contains(point))) {
+    if (HasPublicKey() && (!curve.ReadPoint(X.View(), Y.View(), point) || !curve.Contains(point))) {
         return false;
     }
     if (!HasPrivateKey()) {

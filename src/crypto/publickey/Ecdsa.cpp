@@ -29,11 +29,6 @@ PrimeCurve::Number HashToNumber(const PrimeCurve& curve, std::string_view hash, 
     return number;
 }
 
-bool ReadPoint(const EcKeyParts& key, const PrimeCurve& curve, PrimeCurve::Point& out) {
-    return PrimeCurve::Read(key.X.View(), curve.FieldLength(), out.x) &&
-           PrimeCurve::Read(key.Y.View(), curve.FieldLength(), out.y);
-}
-
 }  // namespace
 
 int EcdsaSign(const EcKeyParts& key, std::string_view hash, EcdsaForm form, ByteString& signature) {
@@ -78,7 +73,8 @@ int EcdsaVerify(const EcKeyParts& key, std::string_view hash, std::string_view s
     PrimeCurve::Signature numbers;
     PrimeCurve::Point point;
     if (!PrimeCurve::Read(r, curve->OrderLength(), numbers.r) ||
-        !PrimeCurve::Read(s, curve->OrderLength(), numbers.s) || !ReadPoint(key, *curve, point)) {
+        !PrimeCurve::Read(s, curve->OrderLength(), numbers.s) ||
+        !curve->ReadPoint(key.X.View(), key.Y.View(), point)) {
         return 0;
     }
     verified = curve->Verify(numbers, HashToNumber(*curve, hash, reduceHash), point);
@@ -96,7 +92,7 @@ int EcdhComputeSharedSecret(std::string_view ownScalar, const EcKeyParts& peer, 
     PrimeCurve::SecretNumber scalar;
     Wiped<PrimeCurve::Point> point;
     if (curve == nullptr || !PrimeCurve::Read(ownScalar, curve->FieldLength(), scalar) ||
-        !ReadPoint(peer, *curve, point) || !curve->Contains(point) ||
+        !curve->ReadPoint(peer.X.View(), peer.Y.View(), point) || !curve->Contains(point) ||
         !curve->Multiply(point, point, scalar)) {
         return kBadKey;
     }

@@ -2,6 +2,7 @@
 
 #include "crypto/publickey/Ed25519Group.h"
 #include "crypto/publickey/KeyParts.h"
+#include "crypto/publickey/OctetCurves.h"
 #include "crypto/publickey/PrimeField.h"
 #include "crypto/publickey/Wiped.h"
 #include "crypto/symmetric/ByteOrder.h"
@@ -10,7 +11,8 @@
 namespace {
 
 constexpr std::size_t kKeyLength = 32, kSignatureLength = 64, kDigestLength = 64;
-constexpr std::size_t kMaxContextLength = 255;
+constexpr std::size_t kMaxContextLength = EdDsaDomain::kMaxContextLength;
+constexpr std::string_view kDomain = "SigEd25519 no Ed25519 collisions";
 constexpr int kSha512 = 4;
 
 struct Digest {
@@ -59,24 +61,6 @@ Wiped<Ed25519Scalar> Reduce(const Digest& digest) {
     return low;
 }
 
-// What stands in front of both hashes: nothing for plain Ed25519.
-class Domain {
-public:
-    Domain() = default;
-    Domain(bool prehash, std::string_view context) {
-        constexpr std::string_view kText = "SigEd25519 no Ed25519 collisions";
-        length_ = kText.copy(text_, kText.size());
-        text_[length_++] = prehash ? 1 : 0;
-        text_[length_++] = static_cast<char>(context.size());
-        length_ += context.copy(text_ + length_, kMaxContextLength);
-    }
-    std::string_view View() const { return {text_, length_}; }
-
-private:
-    char text_[34 + kMaxContextLength];
-    std::size_t length_ = 0;
-};
-
 struct ExpandedKey {
     Ed25519Scalar scalar;
     Digest digest;  // its second half makes the secret numbers of signatures
@@ -87,7 +71,7 @@ struct ExpandedKey {
     }
 };
 
-int Sign(const Domain& domain, std::string_view message, std::string_view publicKey,
+int Sign(const EdDsaDomain& domain, std::string_view message, std::string_view publicKey,
          std::string_view secret, ByteString& signature) {
     if (publicKey.size() != kKeyLength || secret.size() != kKeyLength) {
         return EdDsaCodes::kBadKeyLength;
@@ -106,7 +90,7 @@ int Sign(const Domain& domain, std::string_view message, std::string_view public
     return signature.Assign(out, sizeof out);
 }
 
-bool Verify(const Domain& domain, std::string_view message, std::string_view publicKey,
+bool Verify(const EdDsaDomain& domain, std::string_view message, std::string_view publicKey,
             std::string_view signature) {
     const auto* bytes = reinterpret_cast<const std::uint8_t*>(signature.data());
     const Ed25519Scalar sum = LoadScalar(bytes + 32);
@@ -124,48 +108,6 @@ bool Verify(const Domain& domain, std::string_view message, std::string_view pub
 
 bool HasRightLengths(std::string_view publicKey, std::string_view signature) {
     return publicKey.size() == kKeyLength && signature.size() == kSignatureLength;
-}
-
-// Ladder step of RFC 7748 for one bit of the scalar.
-void StepLadder(const Fe25519& u, Fe25519& x2, Fe25519& z2, Fe25519& x3, Fe25519& z3) {
-    const Fe25519 a = x2 + z2, b = x2 - z2;
-    const Fe25519 da = (x3 - z3) * a, cb = (x3 + z3) * b;
-    const Fe25519 aa = Square(a), bb = Square(b), e = aa - bb;
-    x3 = Square(da + cb);
-    z3 = Square(da - cb) * u;
-    x2 = aa * bb;
-    z2 = e * (bb + e * 121666);
-}
-
-void SwapIf(Limb mask, Fe25519& left, Fe25519& right) {
-    for (int i = 0; i < 5; i++) {
-        const Limb difference = mask & (left.limbs[i] ^ right.limbs[i]);
-        left.limbs[i] ^= difference;
-        right.limbs[i] ^= difference;
-    }
-}
-
-struct LadderPoints {
-    Fe25519 x2, z2, x3, z3;
-};
-
-Fe25519 Ladder(const Ed25519Scalar& scalar, const Fe25519& u) {
-    Wiped<LadderPoints> p = {{{{1}}, {{0}}, u, {{1}}}};
-    Limb swapped = 0;
-    for (std::size_t i = 255; i-- > 0;) {
-        const Limb bit = scalar[i / 64] >> (i % 64) & 1;
-        const Limb mask = MaskOfBit(bit ^ swapped);
-        SwapIf(mask, p.x2, p.x3);
-        SwapIf(mask, p.z2, p.z3);
-        swapped = bit;
-        StepLadder(u, p.x2, p.z2, p.x3, p.z3);
-    }
-    // The lowest bit of the scalar is 0, so nothing is left to be swapped.
-    return p.x2 * p.z2.Invert();
-}
-
-bool IsBasePoint(std::string_view u) {
-    return u[0] == 9 && u.find_first_not_of('\0', 1) == std::string_view::npos;
 }
 
 }  // namespace
@@ -187,7 +129,7 @@ int Ed25519PublicKey(std::string_view secret, ByteString& out) {
 
 int Ed25519Sign(std::string_view message, std::string_view publicKey, std::string_view secret,
                 ByteString& signature) {
-    return Sign(Domain(), message, publicKey, secret, signature);
+    return Sign(EdDsaDomain(), message, publicKey, secret, signature);
 }
 
 int Ed25519ctxSign(std::string_view message, std::string_view publicKey, std::string_view secret,
@@ -195,7 +137,7 @@ int Ed25519ctxSign(std::string_view message, std::string_view publicKey, std::st
     if (context.empty() || context.size() > kMaxContextLength) {
         return EdDsaCodes::kBadContextLength;
     }
-    return Sign(Domain(false, context), message, publicKey, secret, signature);
+    return Sign(EdDsaDomain(kDomain, false, context), message, publicKey, secret, signature);
 }
 
 int Ed25519phSign(std::string_view message, std::string_view publicKey, std::string_view secret,
@@ -206,14 +148,15 @@ int Ed25519phSign(std::string_view message, std::string_view publicKey, std::str
     if (isHashed && message.size() != kDigestLength) {
         return EdDsaCodes::kBadDigestLength;
     }
-    const Domain domain(true, context);
+    const EdDsaDomain domain(kDomain, true, context);
     return isHashed ? Sign(domain, message, publicKey, secret, signature)
                     : Sign(domain, Hash({message}).View(), publicKey, secret, signature);
 }
 
 bool Ed25519Verify(std::string_view message, std::string_view publicKey,
                    std::string_view signature) {
-    return HasRightLengths(publicKey, signature) && Verify(Domain(), message, publicKey, signature);
+    return HasRightLengths(publicKey, signature) &&
+           Verify(EdDsaDomain(), message, publicKey, signature);
 }
 
 int Ed25519ctxVerify(std::string_view message, std::string_view publicKey,
@@ -228,7 +171,7 @@ int Ed25519ctxVerify(std::string_view message, std::string_view publicKey,
     if (context.empty() || context.size() > kMaxContextLength) {
         return EdDsaCodes::kBadContextLength;
     }
-    verified = Verify(Domain(false, context), message, publicKey, signature);
+    verified = Verify(EdDsaDomain(kDomain, false, context), message, publicKey, signature);
     return 0;
 }
 
@@ -238,7 +181,7 @@ bool Ed25519phVerify(std::string_view message, std::string_view publicKey,
         (isHashed && message.size() != kDigestLength)) {
         return false;
     }
-    const Domain domain(true, context);
+    const EdDsaDomain domain(kDomain, true, context);
     return isHashed ? Verify(domain, message, publicKey, signature)
                     : Verify(domain, Hash({message}).View(), publicKey, signature);
 }
@@ -255,11 +198,12 @@ int X25519(std::string_view scalar, std::string_view u, ByteString& out) {
     ClampX25519(clamped.bytes);
     const Wiped<Ed25519Scalar> number = {LoadScalar(clamped.bytes)};
     Wiped<Fe25519> result;
-    if (IsBasePoint(u)) {
+    if (IsBasePoint(u, 9)) {
         static_cast<Fe25519&>(result) = Ed25519Point::MultiplyBase(number).MontgomeryU();
     } else {
         const auto* bytes = reinterpret_cast<const std::uint8_t*>(u.data());
-        static_cast<Fe25519&>(result) = Ladder(number, Fe25519::FromBytes(bytes));
+        static_cast<Fe25519&>(result) =
+            MultiplyOnLadder(number.data(), 255, Fe25519::FromBytes(bytes), 121665);
     }
     RETURN_IF_ERROR(out.SetLength(kKeyLength));
     result.ToBytes(out.Bytes());

@@ -2,6 +2,7 @@
 
 #include "crypto/publickey/Ed448Group.h"
 #include "crypto/publickey/KeyParts.h"
+#include "crypto/publickey/OctetCurves.h"
 #include "crypto/publickey/Wiped.h"
 #include "crypto/symmetric/ByteOrder.h"
 #include "crypto/symmetric/Sha3.h"
@@ -10,7 +11,8 @@ namespace {
 
 constexpr std::size_t kKeyLength = 57, kSignatureLength = 114, kPrehashLength = 64;
 constexpr std::size_t kOctets = 56;  // of X448, and of scalars
-constexpr std::size_t kMaxContextLength = 255;
+constexpr std::size_t kMaxContextLength = EdDsaDomain::kMaxContextLength;
+constexpr std::string_view kDomain = "SigEd448";
 
 struct Digest {
     std::uint8_t bytes[114];
@@ -54,23 +56,6 @@ Wiped<Ed448Scalar> Reduce(const Digest& digest) {
     return sum;
 }
 
-// What stands in front of both hashes.
-class Domain {
-public:
-    Domain(bool prehash, std::string_view context) {
-        constexpr std::string_view kText = "SigEd448";
-        length_ = kText.copy(text_, kText.size());
-        text_[length_++] = prehash ? 1 : 0;
-        text_[length_++] = static_cast<char>(context.size());
-        length_ += context.copy(text_ + length_, kMaxContextLength);
-    }
-    std::string_view View() const { return {text_, length_}; }
-
-private:
-    char text_[10 + kMaxContextLength];
-    std::size_t length_ = 0;
-};
-
 struct ExpandedKey {
     Ed448Scalar scalar;
     Digest digest;  // its second half makes the secret numbers of signatures
@@ -81,7 +66,7 @@ struct ExpandedKey {
     }
 };
 
-int Sign(const Domain& domain, std::string_view message, std::string_view publicKey,
+int Sign(const EdDsaDomain& domain, std::string_view message, std::string_view publicKey,
          std::string_view secret, ByteString& signature) {
     const Wiped<ExpandedKey> key = {ExpandedKey(secret)};
     const Wiped<Ed448Scalar> once =
@@ -100,7 +85,7 @@ int Sign(const Domain& domain, std::string_view message, std::string_view public
 }
 
 // 4 * sum * base = 4 * (point + factor * key), so that parts of small order don't count.
-bool Verify(const Domain& domain, std::string_view message, std::string_view publicKey,
+bool Verify(const EdDsaDomain& domain, std::string_view message, std::string_view publicKey,
             std::string_view signature) {
     const auto* bytes = reinterpret_cast<const std::uint8_t*>(signature.data());
     const Ed448Scalar sum = LoadScalar(bytes + kKeyLength);
@@ -133,44 +118,6 @@ bool HasRightLengths(std::string_view publicKey, std::string_view signature,
            context.size() <= kMaxContextLength;
 }
 
-struct LadderPoints {
-    Fe448 x2, z2, x3, z3;
-};
-
-void SwapIf(Limb mask, Fe448& left, Fe448& right) {
-    for (int i = 0; i < 8; i++) {
-        const Limb difference = mask & (left.limbs[i] ^ right.limbs[i]);
-        left.limbs[i] ^= difference;
-        right.limbs[i] ^= difference;
-    }
-}
-
-// RFC 7748, section 5.
-Fe448 Ladder(const Ed448Scalar& scalar, const Fe448& u) {
-    Wiped<LadderPoints> p = {{{{1}}, {}, u, {{1}}}};
-    Limb swapped = 0;
-    for (std::size_t i = 448; i-- > 0;) {
-        const Limb bit = scalar[i / 64] >> (i % 64) & 1;
-        const Limb mask = MaskOfBit(bit ^ swapped);
-        SwapIf(mask, p.x2, p.x3);
-        SwapIf(mask, p.z2, p.z3);
-        swapped = bit;
-        const Fe448 a = p.x2 + p.z2, b = p.x2 - p.z2;
-        const Fe448 da = (p.x3 - p.z3) * a, cb = (p.x3 + p.z3) * b;
-        const Fe448 aa = Square(a), bb = Square(b), e = aa - bb;
-        p.x3 = Square(da + cb);
-        p.z3 = Square(da - cb) * u;
-        p.x2 = aa * bb;
-        p.z2 = e * (aa + e * 39081);
-    }
-    // The lowest bit of the scalar is 0, so nothing is left to be swapped.
-    return p.x2 * p.z2.Invert();
-}
-
-bool IsBasePoint(std::string_view u) {
-    return u[0] == 5 && u.find_first_not_of('\0', 1) == std::string_view::npos;
-}
-
 }  // namespace
 
 void ClampX448(std::uint8_t* scalar) {
@@ -191,7 +138,7 @@ int Ed448PublicKey(std::string_view secret, ByteString& out) {
 int Ed448Sign(std::string_view message, std::string_view context, std::string_view publicKey,
               std::string_view secret, ByteString& signature) {
     RETURN_IF_ERROR(CheckForSigning(publicKey, secret, context));
-    return Sign(Domain(false, context), message, publicKey, secret, signature);
+    return Sign(EdDsaDomain(kDomain, false, context), message, publicKey, secret, signature);
 }
 
 int Ed448phSign(std::string_view message, std::string_view context, std::string_view publicKey,
@@ -201,14 +148,15 @@ int Ed448phSign(std::string_view message, std::string_view context, std::string_
         return EdDsaCodes::kBadDigestLength;
     }
     const Wiped<Digest> digest = Hash({message}, kPrehashLength);
-    return Sign(Domain(true, context), isHashed ? message : ViewOf(digest.bytes, kPrehashLength),
-                publicKey, secret, signature);
+    return Sign(EdDsaDomain(kDomain, true, context),
+                isHashed ? message : ViewOf(digest.bytes, kPrehashLength), publicKey, secret,
+                signature);
 }
 
 bool Ed448Verify(std::string_view message, std::string_view context, std::string_view publicKey,
                  std::string_view signature) {
     return HasRightLengths(publicKey, signature, context) &&
-           Verify(Domain(false, context), message, publicKey, signature);
+           Verify(EdDsaDomain(kDomain, false, context), message, publicKey, signature);
 }
 
 bool Ed448phVerify(std::string_view message, std::string_view context, std::string_view publicKey,
@@ -218,8 +166,8 @@ bool Ed448phVerify(std::string_view message, std::string_view context, std::stri
         return false;
     }
     const Wiped<Digest> digest = Hash({message}, kPrehashLength);
-    return Verify(Domain(true, context), isHashed ? message : ViewOf(digest.bytes, kPrehashLength),
-                  publicKey, signature);
+    return Verify(EdDsaDomain(kDomain, true, context),
+                  isHashed ? message : ViewOf(digest.bytes, kPrehashLength), publicKey, signature);
 }
 
 int X448(std::string_view scalar, std::string_view u, ByteString& out) {
@@ -234,12 +182,12 @@ int X448(std::string_view scalar, std::string_view u, ByteString& out) {
     ClampX448(clamped.bytes);
     const Wiped<Ed448Scalar> number = {LoadScalar(clamped.bytes)};
     Wiped<Fe448> result;
-    if (IsBasePoint(u)) {
+    if (IsBasePoint(u, 5)) {
         static_cast<Fe448&>(result) = Ed448Point::MultiplyBase(number).MontgomeryU();
     } else {
         Fe448 coordinate;
         (void)Fe448::FromBytes(reinterpret_cast<const std::uint8_t*>(u.data()), coordinate);
-        static_cast<Fe448&>(result) = Ladder(number, coordinate);
+        static_cast<Fe448&>(result) = MultiplyOnLadder(number.data(), 448, coordinate, 39081);
     }
     RETURN_IF_ERROR(out.SetLength(kOctets));
     result.ToBytes(out.Bytes());

@@ -17,19 +17,13 @@ constexpr SizeRule kSizeRules[] = {
     {128, 128, 1},
 };
 
-// Replaces a part without leaving its old bytes behind.
-int Replace(SecretString& part, std::string_view bytes) {
-    part.Wipe();
-    return part.Assign(bytes);
-}
-
 int Pad(SecretString& part, int width) {
     if (part.IsEmpty()) {
         return 0;
     }
     SecretString padded;
     RETURN_IF_ERROR(LeftPadBytes(part.View(), width, padded));
-    return Replace(part, padded.View());
+    return part.Replace(padded.View());
 }
 
 int SignificantLength(const ByteString& number) {
@@ -80,7 +74,7 @@ void RsaKeyParts::Clear() {
 
 int RsaKeyParts::CopyFrom(const RsaKeyParts& other) {
     for (const auto part : kRsaParts) {
-        RETURN_IF_ERROR(Replace(this->*part, (other.*part).View()));
+        RETURN_IF_ERROR((this->*part).Replace((other.*part).View()));
     }
     return 0;
 }
@@ -140,7 +134,7 @@ void DsaKeyParts::Clear() {
 
 int DsaKeyParts::CopyFrom(const DsaKeyParts& other) {
     for (const auto part : kDsaParts) {
-        RETURN_IF_ERROR(Replace(this->*part, (other.*part).View()));
+        RETURN_IF_ERROR((this->*part).Replace((other.*part).View()));
     }
     return 0;
 }

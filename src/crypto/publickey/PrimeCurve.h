@@ -31,6 +31,10 @@ public:
     // depend on the value.
     static bool Read(std::string_view bytes, int length, Number& out);
     [[nodiscard]] static int Write(const Number& number, int length, ByteString& out);
+    // Coordinates as long as the field, or longer by zero bytes in front.
+    bool ReadPoint(std::string_view x, std::string_view y, Point& out) const {
+        return Read(x, FieldLength(), out.x) && Read(y, FieldLength(), out.y);
+    }
 
     virtual ~PrimeCurve() = default;
 

@@ -9,8 +9,7 @@ constexpr int kMaxModulusBytes = BigInt::kMaxModulusBits / 8;
 
 // Copies a number without the zero bytes in front.
 int Store(std::string_view number, SecretString& part) {
-    part.Wipe();
-    return part.Assign(SignificantBytes(number));
+    return part.Replace(SignificantBytes(number));
 }
 
 int Store(const BigInt& value, SecretString& part) {
@@ -76,9 +75,7 @@ int RsaKey::StorePrivateParts(const RsaKeyParts& parts) {
     }
     RETURN_IF_ERROR(parts_.CompleteCrtParts());
     for (SecretString* part : {&parts_.DP, &parts_.DQ, &parts_.InverseQ}) {
-        SecretString significant;
-        RETURN_IF_ERROR(Store(part->View(), significant));
-        RETURN_IF_ERROR(Store(significant.View(), *part));
+        RETURN_IF_ERROR(Store(part->View(), *part));
     }
     canUsePrimes_ = IsOddAboveOne(parts_.P) && IsOddAboveOne(parts_.Q) && !parts_.DP.IsEmpty() &&
                     !parts_.DQ.IsEmpty() && !parts_.InverseQ.IsEmpty();

@@ -5,8 +5,6 @@
 #include <cstdint>
 #include <cstring>
 
-#include "runtime/ByteString.h"
-
 // out = a ^ b, where out may be a or b.
 inline void XorBytes(std::uint8_t* out, const std::uint8_t* a, const std::uint8_t* b,
                      std::size_t length) {
@@ -41,7 +39,3 @@ inline void IncrementCounter(std::uint8_t* counter, std::size_t length) {
     for (std::size_t i = length - 1; i > 0 && ++counter[i] == 0; i--) {
     }
 }
-
-// Brings a big-endian number to that many bytes, with zeros in front or without them. The empty
-// string stays empty. 432, and nothing changes, when the number needs more bytes.
-[[nodiscard]] int FitToLength(int length, ByteString& number);

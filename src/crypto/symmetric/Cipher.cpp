@@ -81,9 +81,8 @@ int Cipher::SetKey(const void* bytes, int length) {
         EqualConstantTime(key_.Data(), bytes, static_cast<std::size_t>(length))) {
         return 0;  // and the tables made from it can stay
     }
-    key_.Wipe();
     keyChanged_ = true;
-    return key_.Assign(bytes, length);
+    return key_.Replace({static_cast<const char*>(bytes), static_cast<std::size_t>(length)});
 }
 
 int Cipher::SetIv(const void* bytes, int length) {
@@ -228,9 +227,6 @@ int Cipher::FinishTag(ByteString& output) {
         row_->stream->finish(state_, computed);
         return tag.Assign(computed, length);
     }
-    if (!isGcm && tag.IsEmpty()) {
-        return kCipherTagMissing;
-    }
     row_->stream->finish(state_, computed);
     const int expected = isGcm ? length : 16;
     const bool matches =
@@ -239,7 +235,7 @@ int Cipher::FinishTag(ByteString& output) {
     explicit_bzero(computed, sizeof computed);
     if (!matches) {
         output.Wipe();
-        return kCipherTagWrong;
+        return !isGcm && tag.IsEmpty() ? kCipherTagMissing : kCipherTagWrong;
     }
     return 0;
 }

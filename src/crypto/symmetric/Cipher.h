@@ -59,7 +59,7 @@ public:
     // Reports in `length` how many bytes it has taken: whole blocks, except in OFB, CFB and stream
     // ciphers. OFB and CFB start a new block with every call.
     [[nodiscard]] int Update(const void* data, int& length, ByteString& output);
-    // The last piece of a message, or all of it. A wrong tag empties the whole output. Padding is
+    // The last piece of a message, or all of it. A wrong or missing tag empties the whole output. Padding is
     // taken off the end of the output, where the last byte alone says how much there is.
     [[nodiscard]] int Transform(const void* data, int length, ByteString& output);
 

@@ -97,11 +97,10 @@ void HmacObject::Pbkdf2Block(std::string_view salt, std::uint32_t index, int ite
 
 int HmacObject::Pbkdf2(int algorithm, std::string_view password, std::string_view salt,
                        int iterations, int keyBits, std::uint8_t* out) {
-    constexpr int kMaxBlocks = 29;
     Init(algorithm, password.data(), static_cast<std::int64_t>(password.size()));
     const int blockLength = HashDigestLength(algorithm);
     const int keyLength = keyBits / 8;
-    if (blockLength == 0 || keyLength > kMaxBlocks * blockLength) {
+    if (blockLength == 0 || keyLength > kMaxPbkdf2Blocks * blockLength) {
         return kOutOfMemory.code;
     }
     std::uint8_t block[kMaxDigestLength];

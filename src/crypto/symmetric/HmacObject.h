@@ -26,8 +26,9 @@ public:
     // A whole message at once, dropping one that was begun.
     [[nodiscard]] int Compute(const void* data, std::int64_t length, ByteString& out);
 
-    // PBKDF2 (RFC 8018) with this HMAC: derives keyBits / 8 bytes into `out`. 200 for more than 29
-    // blocks and for an unknown algorithm. The password is the object's key afterwards.
+    // PBKDF2 (RFC 8018) with this HMAC: derives keyBits / 8 bytes into `out`. 200 for more blocks
+    // and for an unknown algorithm. The password is the object's key afterwards.
+    static constexpr int kMaxPbkdf2Blocks = 29;
     [[nodiscard]] int Pbkdf2(int algorithm, std::string_view password, std::string_view salt,
                              int iterations, int keyBits, std::uint8_t* out);
     // P_hash (RFC 5246, section 5) under the key of Init.

@@ -35,15 +35,13 @@ void FinishIterated(HashState& hash, int iterations, std::uint8_t* digest) {
 
 int DerivePbkdf2(int algorithm, std::string_view password, std::string_view salt, int iterations,
                  int length, ByteString& out) {
+    // Key files choose the length.
+    if (length > HmacObject::kMaxPbkdf2Blocks * HashDigestLength(algorithm)) {
+        return kOutOfMemory.code;
+    }
     RETURN_IF_ERROR(out.SetLength(length));
     HmacObject hmac;
-    // PBKDF2 refuses more than 29 blocks; the cut keeps the bits of any length within an int.
-    const int keyBits = 8 * std::min(length, 30 * kMaxDigestLength);
-    const int code = hmac.Pbkdf2(algorithm, password, salt, iterations, keyBits, out.Bytes());
-    if (code != 0) {
-        out.Clear();
-    }
-    return code;
+    return hmac.Pbkdf2(algorithm, password, salt, iterations, 8 * out.Length(), out.Bytes());
 }
 
 // The derivation of encrypted PEM files: every block hashes the one before, password and salt.

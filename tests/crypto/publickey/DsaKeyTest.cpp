@@ -44,6 +44,9 @@ TEST(DsaKeyTest, TakesSignaturesOfOpensslAndItsOwn) {
         std::string_view r, s;
         ASSERT_TRUE(DerReadIntegerPair(vector.signature, r, s));
         EXPECT_FALSE(IsValid(key, std::string(20, 'x'), vector.signature));
+        std::string longer = vector.signature + "\x05";
+        longer[1]++;
+        EXPECT_FALSE(IsValid(key, vector.digest, longer));
 
         const int length = vector.parts.Q.Length();
         for (const bool useDer : {false, true}) {

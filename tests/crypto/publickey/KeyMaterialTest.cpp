@@ -81,6 +81,20 @@ TEST(KeyPartsTest, MissingCrtPartsAreComputed) {
     EXPECT_EQ(ToHex(parts.InverseQ), "26");  // 53 * 38 = 33 * 61 + 1
 }
 
+TEST(KeyPartsTest, CopiesMixNoKeys) {
+    RsaKeyParts rsa;
+    ASSERT_EQ(rsa.N.Assign("a modulus that is too long to live inside the object"), 0);
+    const std::string modulus(rsa.N.View());
+    ASSERT_EQ(rsa.CopyFrom(rsa), 0);
+    EXPECT_EQ(rsa.N.View(), modulus);
+
+    EcKeyParts own, peer;
+    ASSERT_EQ(own.GenerateKey(CurveId::P256) + peer.GenerateKey(CurveId::P256), 0);
+    ASSERT_EQ(own.CopyFrom(peer, false), 0);
+    EXPECT_TRUE(own.X.Equals(peer.X));
+    EXPECT_FALSE(own.HasPrivateKey());
+}
+
 TEST(KeyPartsTest, PublicKeysOfOctetCurvesAreOctets) {
     EcKeyParts parts, copy;
     parts.curveId = CurveId::X25519;

@@ -12,6 +12,8 @@
 #include "crypto/publickey/RsaKey.h"
 #include "crypto/publickey/RsaPadding.h"
 #include "crypto/publickey/RsaPrimes.h"
+#include "crypto/symmetric/ConstantTime.h"
+#include "crypto/symmetric/Poly1305.h"
 #include "crypto/symmetric/cpu.h"
 
 namespace {
@@ -48,6 +50,22 @@ void CheckPremasterSecret() {
     }
     Hide(block.Data(), 128);
     (void)IsPkcs1Message(block, RsaKey::kPremasterLength);
+}
+
+// The right tag of a message is secret as long as others guess.
+void CheckTag() {
+    Poly1305 authenticator;
+    std::uint8_t key[32] = {1, 2, 3}, tag[Poly1305::kTagLength];
+    const std::uint8_t guess[sizeof tag] = {};
+    Hide(key, sizeof key);
+    authenticator.SetKey(key);
+    authenticator.Update(guess, sizeof guess);
+    authenticator.Finish(tag);
+    bool isRight = EqualConstantTime(tag, guess, sizeof tag);
+    VALGRIND_MAKE_MEM_DEFINED(&isRight, sizeof isRight);
+    if (isRight) {
+        std::abort();
+    }
 }
 
 // What leaves these functions, signatures and points, is public, but valgrind can't know that.
@@ -98,6 +116,7 @@ int main() {
     LimitCpu(CpuLimit::Portable);
     CheckRsa();
     CheckPremasterSecret();
+    CheckTag();
     CheckPrimeCurve(CurveId::P256);
     CheckPrimeCurve(CurveId::P384);
     CheckPrimeCurve(CurveId::P521);

@@ -311,6 +311,7 @@ TEST(CipherSettingsTest, KeysAndNoncesOfStreamCiphersAreCheckedAtTheStart) {
     ASSERT_EQ(cipher.InitDecrypt(), 0);
     ByteString output;
     EXPECT_EQ(cipher.Transform("abc", 3, output), 2008);
+    EXPECT_TRUE(output.IsEmpty());
 }
 
 TEST(CipherModesTest, UpdateTakesWholeBlocksAndKeepsTheRegister) {
