@@ -23,6 +23,7 @@ int AlgorithmOf(EcIes::Hash hash) {
 }  // namespace
 
 int EcIes::Init(const EcKeyParts& key, const Settings& settings, bool encrypt) {
+    hasKeys_ = false;
     if (!IsPrimeCurve(key.curveId)) {
         return kNoPrimeCurve;
     }
@@ -45,7 +46,6 @@ int EcIes::Init(const EcKeyParts& key, const Settings& settings, bool encrypt) {
     RETURN_IF_ERROR(macSharedData_.Assign(settings.macSharedData));
     RETURN_IF_ERROR(iv_.Assign(settings.iv));
     isEncrypting_ = encrypt;
-    isPointDone_ = false;
     point_.Clear();
     pending_.Wipe();
     return encrypt && mode_ != Mode::Xor ? StartWithNewKey(CipherKeyLength()) : 0;
@@ -95,7 +95,11 @@ int EcIes::DeriveKeys(std::string_view ownScalar, const EcKeyParts& peer, int ci
     const auto keyStart = static_cast<std::size_t>(macKeyFirst ? MacKeyLength() : 0);
     RETURN_IF_ERROR(cipherKey_.Replace(
         derived.View().substr(keyStart, static_cast<std::size_t>(cipherLength))));
-    return mode_ == Mode::Xor ? 0 : StartCipher();
+    if (mode_ != Mode::Xor) {
+        RETURN_IF_ERROR(StartCipher());
+    }
+    hasKeys_ = true;
+    return 0;
 }
 
 int EcIes::StartCipher() {
@@ -116,10 +120,11 @@ int EcIes::Encrypt(std::string_view data, bool isLast, ByteString& out) {
     if (!isEncrypting_ || mode_ == Mode::Xor) {
         return kNotInPieces;
     }
-    if (!isPointDone_) {
-        RETURN_IF_ERROR(out.AppendString(point_));
-        isPointDone_ = true;
+    if (!hasKeys_) {
+        return kNoPublicKey;
     }
+    RETURN_IF_ERROR(out.AppendString(point_));
+    point_.Clear();
     RETURN_IF_ERROR(pending_.Append(data));
     ByteString encrypted;
     int length = pending_.Length();
@@ -175,7 +180,6 @@ int EcIes::TakePoint(std::string_view& data) {
     EcKeyParts sender;
     sender.curveId = key_.curveId;
     RETURN_IF_ERROR(sender.DecodePublicPoint(point_.View()));
-    isPointDone_ = true;
     return DeriveKeys(key_.D.View(), sender, CipherKeyLength());
 }
 
@@ -183,10 +187,10 @@ int EcIes::DecryptUpdate(std::string_view data, ByteString& out) {
     if (isEncrypting_ || mode_ == Mode::Xor) {
         return kNotInPieces;
     }
-    if (!isPointDone_) {
+    if (!hasKeys_) {
         RETURN_IF_ERROR(TakePoint(data));
     }
-    if (!isPointDone_) {
+    if (!hasKeys_) {
         return 0;
     }
     RETURN_IF_ERROR(pending_.Append(data));
@@ -204,7 +208,7 @@ int EcIes::DecryptUpdate(std::string_view data, ByteString& out) {
 // The tag comes first: what is wrong with the padding of a forged message is nobody's business.
 int EcIes::DecryptFinal(ByteString& out) {
     const int length = pending_.Length() - TagLength();
-    if (isEncrypting_ || !isPointDone_ || length < 0) {
+    if (isEncrypting_ || !hasKeys_ || length < 0) {
         return kBadMessage;
     }
     ByteString tag;

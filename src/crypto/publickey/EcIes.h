@@ -74,7 +74,7 @@ private:
     Cipher cipher_;
     HmacObject hmac_;
     SecretString cipherKey_;  // or the key stream of the mode Xor
-    ByteString point_;        // the new public key
+    ByteString point_;        // the new public key, until it is written
     SecretString pending_;    // input that waits for more, or for the end
-    bool isPointDone_ = false;
+    bool hasKeys_ = false;    // for this message; without them nothing passes
 };

@@ -78,6 +78,14 @@ TEST_F(EcIesTest, RefusesChangedMessages) {
     for (const std::size_t length : {0, 10, 65, 80}) {
         EXPECT_EQ(Decrypt({}, message.substr(0, length), 1000, out), 1418) << length;
     }
+    // A refused point ends the message, whatever follows.
+    EcIes ies;
+    std::string changed = message;
+    changed[20] ^= 1;
+    ASSERT_EQ(ies.Init(key_, {}, false), 0);
+    EXPECT_EQ(ies.DecryptUpdate(changed, out), 1401);
+    EXPECT_EQ(ies.DecryptUpdate(changed, out), 1401);
+    EXPECT_EQ(ies.DecryptFinal(out), 1418);
 }
 
 // Nothing here decrypts such a message, so this does it by hand.
