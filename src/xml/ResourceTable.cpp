@@ -19,6 +19,14 @@ int ResourceTable::SetCount(int count) {
     return 0;
 }
 
+void ResourceTable::Wipe() {
+    for (int i = 0; i < pairs_.Count(); ++i) {
+        pairs_.At(i)->first.Wipe();
+        pairs_.At(i)->second.Wipe();
+    }
+    count_ = 0;
+}
+
 int ResourceTable::Add(std::string_view name, std::string_view value) {
     RETURN_IF_ERROR(SetCount(count_ + 1));
     StringPair* added = Last();

@@ -18,6 +18,7 @@ public:
     // 200 for more than kMaxCount entries; new ones are empty.
     [[nodiscard]] int SetCount(int count);
     void Clear() { (void)SetCount(0); }
+    void Wipe();  // overwrites removed entries as well
     [[nodiscard]] int Add(std::string_view name, std::string_view value);
     void RemoveLast() { (void)SetCount(count_ - 1); }
 

@@ -33,6 +33,11 @@ void XmlDocument::ClearDocument() {
     (void)AppendNamespace({}, {});  // fits into the block without growing it
 }
 
+void XmlDocument::WipeDocument() {
+    block_.Wipe();
+    ClearDocument();
+}
+
 int XmlDocument::AppendRecord(char kind, std::uint64_t size, std::uint32_t& record) {
     size = (size + 3) / 4 * 4;
     record = BlockEnd();

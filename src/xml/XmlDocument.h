@@ -77,6 +77,7 @@ protected:
 
     // --- Building, by the parser. 200 when the block cannot grow. ---
     void ClearDocument();
+    void WipeDocument();
     std::uint32_t BlockEnd() const { return static_cast<std::uint32_t>(block_.Length()); }
     [[nodiscard]] int AppendNamespace(std::string_view prefix, std::string_view uri);
     [[nodiscard]] int AppendElement(const ElementStart& start);  // and opens it

@@ -50,6 +50,21 @@ void XmlParser::Reset() {
     if (failure_ == 0 && events_ != nullptr && pending && marks_.text < marks_.position) {
         (void)events_->OnText(Slice(marks_.text, marks_.position));
     }
+    ResetState();
+}
+
+void XmlParser::Wipe() {
+    for (ByteString* text : {&input_, &value_, &entity_, &blankText_, &scratch_, &errorText_}) {
+        text->Wipe();
+    }
+    for (ResourceTable* table : {&attributes_, &openElements_, &namespaces_}) {
+        table->Wipe();
+    }
+    WipeDocument();
+    ResetState();
+}
+
+void XmlParser::ResetState() {
     state_ = State::Text;
     marks_ = {};
     failure_ = 0;

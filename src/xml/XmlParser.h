@@ -6,8 +6,8 @@
 //
 // The parser reads 8-bit text, in which characters beyond ASCII of UTF-8, UTF-16 and UTF-32 input
 // are references (XmlInputDecoder). References are decoded while a document is built, or when the
-// settings ask for it; else the events carry them as they are. Shift-JIS needs no mode of its own: no trail byte looks like
-// markup.
+// settings ask for it; else the events carry them as they are. Shift-JIS needs no mode of its own:
+// no trail byte looks like markup.
 //
 // A parser is made and reset for every segment of the XML form of EDI: both cost what was used, not
 // what could be.
@@ -32,7 +32,7 @@ struct XmlParserSettings {
     bool allowMoreThanOneRoot = true;     // these two hold while a document is built
     bool allowTextOutsideRoot = true;
     bool allowLeadingDigit = false;  // digits may start names
-    bool decodeReferences = false;  // for the events too, not only while a document is built
+    bool decodeReferences = false;   // for the events too, not only while a document is built
     bool disableEvalEntityEvent = false;
     bool keepOriginalText = true;  // the whole input, for GetOriginalText
     std::uint32_t codePage = 0;    // into which references are decoded
@@ -58,6 +58,9 @@ public:
 
     // Reports pending character data and expects a new document. Settings stay.
     void Reset();
+    // The same without a report, but overwrites the texts first: for keys. A text that grew piece
+    // by piece has left copies behind.
+    void Wipe();
     // After a failure, these return its code until the next reset; so they do after an event
     // handler ended the parse. ErrorText() says more.
     [[nodiscard]] int Feed(std::string_view bytes);
@@ -190,6 +193,7 @@ private:
     int EndSection(std::string_view writtenName, std::string_view content);
     int AddSectionText(std::string_view content);
 
+    void ResetState();
     int FeedPiece(std::string_view bytes);
     void CompactInput();
     int CheckEnd(bool markupRequired);

@@ -1,5 +1,6 @@
 // What the parser does with what it has read: it reports it, collects it for the document, and
 // keeps track of open elements and namespaces.
+#include <algorithm>
 #include <charconv>
 
 #include "platform/text.h"
@@ -212,7 +213,7 @@ int XmlParser::EndStartTag(bool empty) {
         RETURN_IF_ERROR(AppendRecords(name, empty));
     }
     attributes_.Clear();
-    EnterAfterTag(!empty);
+    EnterAfterTag(true);
     return empty ? EndElement(written, true) : 0;
 }
 
@@ -407,11 +408,9 @@ int XmlParser::EndSection(std::string_view writtenName, std::string_view content
 int XmlParser::AddSectionText(std::string_view content) {
     const auto start = static_cast<std::size_t>(content.data() - input_.Data());
     std::size_t done = 0;
-    for (const std::uint32_t reference : references_) {
-        if (reference < start + done || reference >= start + content.size()) {
-            continue;
-        }
-        const std::size_t begin = reference - start;
+    for (auto reference = std::lower_bound(references_.begin(), references_.end(), start);
+         reference != references_.end() && *reference < start + content.size(); ++reference) {
+        const std::size_t begin = *reference - start;
         const std::size_t end = content.find(';', begin);
         RETURN_IF_ERROR(AddText(content.substr(done, begin - done)));
         entity_.Recycle();

@@ -42,6 +42,13 @@ void XmlReader::PrepareParse(bool reset) {
     }
 }
 
+void XmlReader::Wipe() {
+    parser_.Wipe();
+    for (ByteString* text : {&subTree_, &contents_, &childName_, &entityValue_}) {
+        text->Wipe();
+    }
+}
+
 int XmlReader::Report(int code) {
     return code == 0 ? 0 : ReportFailure(code, parser_.ErrorText());
 }

@@ -27,6 +27,8 @@ public:
     void Reset();
     // Every parse starts with this; with `reset`, a new document starts too.
     void PrepareParse(bool reset);
+    // Overwrites the document and every text taken from it.
+    void Wipe();
 
     // Adds to the present document and doesn't end it: whoever holds a whole document calls
     // PrepareParse(true) before and Finish(true) after.

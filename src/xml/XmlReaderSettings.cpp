@@ -63,7 +63,9 @@ int XmlReader::ConfigEncoding(const ConfigSetting& request, ByteString& reply) {
 
 int XmlReader::ConfigCodePage(const ConfigSetting& request, ByteString& reply) {
     RETURN_IF_ERROR(ObjectBase::Config(request, reply));
-    parser_.settings.codePage = GetCodePage();
+    if (!request.isQuery) {
+        parser_.settings.codePage = GetCodePage();
+    }
     return 0;
 }
 

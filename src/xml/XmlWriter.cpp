@@ -287,19 +287,21 @@ int XmlWriter::FindPrefix(std::string_view prefix, std::string_view uri, bool le
                           bool& missing) {
     missing = false;
     for (auto element = elements_.rbegin(); element != elements_.rend(); ++element) {
-        for (const Mapping& mapping : element->mappings) {
-            if (!mapping.prefix.Equals(prefix)) {
-                continue;
-            }
-            missing = !mapping.uri.Equals(uri);
-            if (missing && !lenient && element == elements_.rbegin()) {
-                return ReportFailure(
-                    kWrongPlace,
-                    {"The prefix \"", prefix, "\" cannot be mapped to namespace \"", uri,
-                     "\" because it has already been mapped to \"", mapping.uri.View(), "\"."});
-            }
-            return 0;
+        // From the last one: the first element has an entry for "no namespace" before its own.
+        const auto mapping =
+            std::find_if(element->mappings.rbegin(), element->mappings.rend(),
+                         [&](const Mapping& each) { return each.prefix.Equals(prefix); });
+        if (mapping == element->mappings.rend()) {
+            continue;
         }
+        missing = !mapping->uri.Equals(uri);
+        if (missing && !lenient && element == elements_.rbegin()) {
+            return ReportFailure(
+                kWrongPlace,
+                {"The prefix \"", prefix, "\" cannot be mapped to namespace \"", uri,
+                 "\" because it has already been mapped to \"", mapping->uri.View(), "\"."});
+        }
+        return 0;
     }
     missing = true;
     return 0;

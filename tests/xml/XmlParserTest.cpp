@@ -194,15 +194,32 @@ TEST(XmlParserTest, WhitespaceIsKeptWhenAskedFor) {
         XmlParser parser;
         parser.SetBuildDOM(true);
         parser.settings.preserveWhitespace = preserve;
-        ASSERT_EQ(parser.Feed("<r> <a>   </a> <b> x\n </b> <c>  <d/></c> </r>"), 0);
+        ASSERT_EQ(parser.Feed("<r> <a>   </a> <b> x\n </b> <c>  <d/></c> <e><f/>  </e></r>"), 0);
         ASSERT_EQ(parser.Finish(true), 0);
-        const char* const texts[2][3] = {{"", "x", ""}, {"   ", " x\n ", ""}};
-        for (int i = 0; i < 3; ++i) {
+        const char* const texts[2][4] = {{"", "x", "", ""}, {"   ", " x\n ", "", "  "}};
+        for (int i = 0; i < 4; ++i) {
             ASSERT_EQ(parser.Select(0), 0);
             ASSERT_EQ(parser.SelectChild(i + 1), 0);
             EXPECT_STREQ(parser.GetText(), texts[preserve][i]);
         }
     }
+}
+
+// Looking at all references for every section took minutes.
+TEST(XmlParserTest, ManySectionsAreReadInOnePass) {
+    constexpr int kCount = 200'000;
+    std::string document = "<a>";
+    for (int i = 0; i < kCount; ++i) {
+        document += "<![CDATA[\xC3\xA9]]>";
+    }
+    XmlParser parser;
+    parser.SetBuildDOM(true);
+    parser.SetEncoding("UTF-8");
+    ASSERT_EQ(parser.Feed(document + "</a>"), 0);
+    EXPECT_EQ(std::string_view(parser.GetText()).size(), 2U * kCount);
+    parser.Wipe();
+    EXPECT_FALSE(parser.HasRoot());
+    EXPECT_EQ(parser.Feed("<b/>"), 0);
 }
 
 // The XML form of EDI parses a small text for every segment.

@@ -47,6 +47,14 @@ TEST_F(XmlWriterTest, NamespacesAreDeclaredOnce) {
     EXPECT_EQ(writer.GetOutput(),
               "<p:r q:a='1' xml:lang='en' xmlns:p='u' xmlns:q='w' xmlns:s='t'>\r\n"
               "\t<p:c />\r\n\t<c xmlns='v' />\r\n</p:r>");
+
+    // A namespace without prefix holds for the elements inside.
+    writer.ResetState();
+    EXPECT_EQ(writer.StartElement("r", "u"), 0);
+    EXPECT_EQ(writer.WriteElement("a", "u", {}), 0);
+    EXPECT_EQ(writer.WriteElement("b", {}, {}), 0);
+    EXPECT_EQ(writer.EndAllElements(), 0);
+    EXPECT_EQ(writer.GetOutput(), "<r xmlns='u'>\r\n\t<a />\r\n\t<b xmlns='' />\r\n</r>");
 }
 
 TEST_F(XmlWriterTest, CallsOutOfOrderAndBadNamesFail) {
