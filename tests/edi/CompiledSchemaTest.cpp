@@ -47,10 +47,10 @@ TEST_F(CompiledSchemaTest, TellsWhatTheXsdTold) {
     const SchemaSegment& segment = compiled.Segment("N1Loop1/N1");
     const SchemaSegment& original = source.Segment("N1Loop1/N1");
     EXPECT_EQ(segment.tag + segment.notes, "N1");
-    EXPECT_EQ(DescribeElements(segment.elements), DescribeElements(original.elements));
-    EXPECT_EQ(DescribeCodes(segment.elements.at(0)), "00 01");
+    EXPECT_EQ(DescribeElements(segment.Elements()), DescribeElements(original.Elements()));
+    EXPECT_EQ(DescribeCodes(segment.Elements().at(0)), "00 01");
     EXPECT_EQ(DescribeRules(segment.rules), "2(a <\xC3\xA4>)");
-    EXPECT_EQ(DescribeRules(segment.elements.at(1).rules), "2(a <\xC3\xA4>)");
+    EXPECT_EQ(DescribeRules(segment.Elements().at(1).rules), "2(a <\xC3\xA4>)");
 }
 
 TEST_F(CompiledSchemaTest, ReadsWhatOthersMayWrite) {
@@ -61,8 +61,8 @@ TEST_F(CompiledSchemaTest, ReadsWhatOthersMayWrite) {
         "<other><seg/></other><seg tag='B' name='B'/></ts>"));
     ASSERT_EQ(schema.code, 0) << schema.error;
     EXPECT_EQ(DescribeNodes(*schema.sets[0]), "A1[1,2] B[0,0]");
-    EXPECT_EQ(DescribeElements(schema.Segment("A1").elements), "a:AN[1,-1]");
-    EXPECT_EQ(DescribeCodes(schema.Segment("A1").elements.at(0)), "x  y");
+    EXPECT_EQ(DescribeElements(schema.Segment("A1").Elements()), "a:AN[1,-1]");
+    EXPECT_EQ(DescribeCodes(schema.Segment("A1").Elements().at(0)), "x  y");
     EXPECT_EQ(DescribeRules(schema.Segment("A1").rules), "6(Q 01 02)");
 }
 

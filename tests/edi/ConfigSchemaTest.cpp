@@ -85,7 +85,7 @@ TEST_F(ConfigSchemaTest, SegmentsReferToDefinitions) {
         SCOPED_TRACE(c.definitions);
         const LoadedSchema schema = Load("<Segment ref='A'/>", c.definitions);
         ASSERT_EQ(schema.code, 0) << schema.error;
-        EXPECT_EQ(DescribeElements(schema.Segment("A").elements), c.elements);
+        EXPECT_EQ(DescribeElements(schema.Segment("A").Elements()), c.elements);
     }
 }
 
@@ -96,8 +96,8 @@ TEST_F(ConfigSchemaTest, CodeListsBelongToDataDefinitions) {
              "</Segment>",
              "<Value Code='lost'/><Field Name='353'><Value Code='00'/><value code='01'/></Field>");
     ASSERT_EQ(schema.code, 0) << schema.error;
-    EXPECT_EQ(DescribeCodes(schema.Segment("A").elements.at(0)), "00 01");
-    EXPECT_EQ(schema.Segment("A").elements.at(0).description, "A & B");
+    EXPECT_EQ(DescribeCodes(schema.Segment("A").Elements().at(0)), "00 01");
+    EXPECT_EQ(schema.Segment("A").Elements().at(0).description, "A & B");
 }
 
 TEST_F(ConfigSchemaTest, BadFilesFailWithTheirReason) {

@@ -37,7 +37,7 @@ std::unique_ptr<SchemaTransactionSet> OrderSchema() {
         return parent.AddChild(std::move(segment));
     };
     addSegment(*set, "ST");
-    addSegment(*set, "BEG").elements[0].alias = "353";
+    addSegment(*set, "BEG").OwnElements()[0].alias = "353";
     auto loop = std::make_unique<SchemaLoop>();
     loop->name = "N1Loop1";
     loop->minOccurs = 0;

@@ -53,7 +53,7 @@ TEST_F(JsonSchemaTest, DefinitionsGiveElements) {
         SCOPED_TRACE(c.definitions);
         const LoadedSchema schema = LoadElements(c.definitions);
         ASSERT_EQ(schema.code, 0) << schema.error;
-        EXPECT_EQ(DescribeElements(schema.Segment("BEG").elements), c.elements);
+        EXPECT_EQ(DescribeElements(schema.Segment("BEG").Elements()), c.elements);
     }
 }
 
@@ -63,7 +63,7 @@ TEST_F(JsonSchemaTest, TheFirstQualifierListCounts) {
            {"qualifiers": {"01": "Buyer", "02": "Seller"}, "qualifierref": "q"})",
         R"("Qualifiers": {"q": {"00": "Original"}}, )");
     ASSERT_EQ(schema.code, 0) << schema.error;
-    const std::vector<SchemaElement>& elements = schema.Segment("BEG").elements;
+    const std::vector<SchemaElement>& elements = schema.Segment("BEG").Elements();
     EXPECT_EQ(DescribeCodes(elements.at(0)), "00");
     EXPECT_EQ(DescribeCodes(elements.at(1)), "01 02");
     EXPECT_EQ(elements.at(1).codes->Describe("02"), "Seller");
@@ -81,7 +81,7 @@ TEST_F(JsonSchemaTest, FindsTheDictionary) {
     SchemaSettings settings;
     const auto nameOf = [&] {
         const LoadedSchema schema(schemaFile, 0, settings);
-        return schema.code == 0 ? schema.Segment("A").elements.at(0).id : schema.error;
+        return schema.code == 0 ? schema.Segment("A").Elements().at(0).id : schema.error;
     };
     EXPECT_EQ(nameOf(),
               "Can't open the file for read (doesn't exist?) (" + folder_.At("d1.json") + ")");

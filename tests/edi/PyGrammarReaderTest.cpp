@@ -55,7 +55,7 @@ TEST(PyGrammarReaderTest, RecordsGiveElements) {
             std::string(kImport) + "structure=[{ID:'ST',MIN:1,MAX:1}]",
             std::string("recorddefs = {'ST':[") + c.fields + "], 'ST':[['later','M',1,'AN']]}");
         ASSERT_EQ(schema.code, 0) << schema.error;
-        EXPECT_EQ(DescribeElements(schema.Segment("ST").elements), c.elements);
+        EXPECT_EQ(DescribeElements(schema.Segment("ST").Elements()), c.elements);
     }
 }
 

@@ -24,7 +24,7 @@ std::string DescribeAll(const SchemaNode& node) {
         const SchemaNode& child = *node.Child(i);
         text += child.name + "[" + std::to_string(child.maxOccurs) + "] ";
         text += child.Kind() == SchemaNodeKind::Segment
-                    ? DescribeElements(static_cast<const SchemaSegment&>(child).elements) + "\n"
+                    ? DescribeElements(static_cast<const SchemaSegment&>(child).Elements()) + "\n"
                     : DescribeAll(child);
     }
     return text;
@@ -159,7 +159,7 @@ TEST(SchemaLoadersTest, InstancesShareWhatUnchangedFilesGive) {
     folder.Put("records1.py", "recorddefs={'A':[['A2','M',1,'AN']]}");
     age(records, 50);
     const LoadedSchema changed(path);
-    EXPECT_EQ(DescribeElements(changed.Segment("A").elements), "A2:AN[1,1]");
+    EXPECT_EQ(DescribeElements(changed.Segment("A").Elements()), "A2:AN[1,1]");
     SchemaSettings settings;
     settings.xsdRootElement = ByteString("root");
     EXPECT_NE(LoadedSchema(path, 0, settings).sets[0], changed.sets[0]);

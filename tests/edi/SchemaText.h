@@ -83,7 +83,7 @@ private:
         if (!code.empty()) {
             auto codes = std::make_shared<SchemaCodeList>();
             codes->Add(code);
-            segment.elements[0].codes = codes;
+            segment.OwnElements()[0].codes = codes;
         }
         return segment;
     }

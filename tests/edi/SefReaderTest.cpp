@@ -73,7 +73,7 @@ TEST(SefReaderTest, SegmentLinesGiveElementsAndRules) {
         SCOPED_TRACE(c.definition);
         const LoadedSchema schema = LoadSegment("[A]", c.definition);
         ASSERT_EQ(schema.code, 0) << schema.error;
-        EXPECT_EQ(DescribeElements(schema.Segment("A").elements), c.elements);
+        EXPECT_EQ(DescribeElements(schema.Segment("A").Elements()), c.elements);
         EXPECT_EQ(DescribeRules(schema.Segment("A").rules), c.rules);
     }
     const LoadedSchema edifact = LoadSegment("[A]", "[98][93]+D5(010,020)D7(020, 010)", "", "UN");
@@ -97,7 +97,7 @@ TEST(SefReaderTest, MasksChangeSingleElements) {
         SCOPED_TRACE(c.reference);
         const LoadedSchema schema = LoadSegment(c.reference, definition);
         ASSERT_EQ(schema.code, 0) << schema.error;
-        EXPECT_EQ(DescribeElements(schema.Segment("A").elements), c.elements);
+        EXPECT_EQ(DescribeElements(schema.Segment("A").Elements()), c.elements);
     }
 }
 
@@ -121,12 +121,12 @@ TEST(SefReaderTest, CodesAreExpandedAndChosenByPlace) {
         SCOPED_TRACE(c.line);
         const LoadedSchema schema = LoadSegment("[A][A]", "[98][93]", c.line);
         ASSERT_EQ(schema.code, 0) << schema.error;
-        EXPECT_EQ(DescribeCodes(schema.Segment("A_2").elements[0]), c.codes);
+        EXPECT_EQ(DescribeCodes(schema.Segment("A_2").Elements()[0]), c.codes);
     }
     // Inside a composite the place has two numbers.
     const LoadedSchema schema = LoadSegment("[A]", "[93][C1]", "98=AA%[BB]+850/1///2-1\n");
     ASSERT_EQ(schema.code, 0) << schema.error;
-    EXPECT_EQ(DescribeCodes(schema.Segment("A").elements[1].components[0]), "BB");
+    EXPECT_EQ(DescribeCodes(schema.Segment("A").Elements()[1].components[0]), "BB");
 }
 
 TEST(SefReaderTest, ReportsWhatAndWhere) {
@@ -182,7 +182,9 @@ TEST(SefReaderTest, SmallFilesCannotGrowWithoutLimit) {
     EXPECT_EQ(LoadSet(groups + "[ST]").error, "Error while parsing SEF file at line 4: " + deep);
     EXPECT_EQ(LoadSegment("[A]", "{2000000000[98]}").error,
               "Error while parsing SEF file at line 6: " + large);
-    EXPECT_EQ(LoadSegment(references, "{999[98]}").error, large);
+    // Segments share their elements, unless the codes depend on the place.
+    EXPECT_EQ(LoadSegment(references, "{999[98]}").code, 0);
+    EXPECT_EQ(LoadSegment(references, "{999[98]}", "98=A%[B]+//A//1").error, large);
     EXPECT_EQ(LoadSegment("[A]", "[98]", "98=AAAAAAAA:ZZZZZZZZ").error, large);
     EXPECT_EQ(LoadSegment("[A]", "[98]", subsets + "+//A//1").code, 0);
 }

@@ -45,11 +45,11 @@ TEST(XsdSchemaTest, FieldsAndTheirTypes) {
                 Annotation("<fieldInfo notes='text'/>") + "</xs:element>"));
     ASSERT_EQ(schema.code, 0) << schema.error;
     const SchemaSegment& segment = schema.Segment("BEG");
-    EXPECT_EQ(DescribeElements(segment.elements),
+    EXPECT_EQ(DescribeElements(segment.Elements()),
               "BEG01:ID[0,2] BEG02:(C101:ID[0,2] C102:ID[0,2]?)? BEG03:AN[3,-1] Shared:ID[0,2]*3 "
               "BEG05:(a:ID[0,2])");
-    EXPECT_EQ(DescribeCodes(segment.elements.at(0)), "00 01");
-    EXPECT_EQ(segment.elements.at(3).description, "text");
+    EXPECT_EQ(DescribeCodes(segment.Elements().at(0)), "00 01");
+    EXPECT_EQ(segment.Elements().at(3).description, "text");
 }
 
 TEST(XsdSchemaTest, RulesUnderBothSpellings) {
@@ -66,7 +66,7 @@ TEST(XsdSchemaTest, RulesUnderBothSpellings) {
                              annotation),
                      kTypes));
         EXPECT_EQ(DescribeRules(schema.Segment("N1").rules), "2(a b) 5(q) 0()");
-        EXPECT_EQ(DescribeRules(schema.Segment("N1").elements.at(0).rules), "2(a b) 5(q) 0()");
+        EXPECT_EQ(DescribeRules(schema.Segment("N1").Elements().at(0).rules), "2(a b) 5(q) 0()");
     }
 }
 

@@ -101,8 +101,9 @@ private:
 
 int SegmentChecker::CheckElements(const SchemaSegment& definition) const {
     const int count = std::min(segment_.ElementCount(), definition.ElementCount());
+    const std::vector<SchemaElement>& elements = definition.Elements();
     for (int i = 0; i < count; ++i) {
-        const SchemaElement& element = definition.elements[i];
+        const SchemaElement& element = elements[i];
         std::string_view value;
         if (!segment_.GetPlainValue(i, value)) {
             RETURN_IF_ERROR(CheckElement(segment_.GetElement(i), element));

@@ -301,8 +301,8 @@ void AddRow(const Row& row, SchemaSegment& segment, StandardId standard, bool wi
         added = &segment.AddSimpleElement(row.id, row.type, row.minLength, row.maxLength,
                                           row.optional, row.name);
     } else {
-        added = &segment.elements.back().AddComponent(row.type, row.minLength, row.maxLength,
-                                                      row.optional, row.name);
+        added = &segment.OwnElements().back().AddComponent(row.type, row.minLength, row.maxLength,
+                                                           row.optional, row.name);
     }
     if (withCodes) {
         added->codes = FindEnvelopeCodes(standard, row.name);
@@ -330,8 +330,8 @@ Definitions ExpandSyntax4(bool withCodes) {
         AddRow(row, changes, StandardId::Edifact, withCodes);
     }
     for (const auto& segment : definitions) {
-        for (SchemaElement& element : segment->elements) {
-            for (const SchemaElement& changed : changes.elements) {
+        for (SchemaElement& element : segment->OwnElements()) {
+            for (const SchemaElement& changed : changes.Elements()) {
                 if (changed.id == element.id) {
                     element = changed;
                 }
@@ -344,7 +344,7 @@ Definitions ExpandSyntax4(bool withCodes) {
 Definitions ExpandHl7() {
     Definitions definitions = Expand(kHl7, StandardId::Hl7, false);
     for (const auto& segment : definitions) {
-        for (SchemaElement& element : segment->elements) {
+        for (SchemaElement& element : segment->OwnElements()) {
             for (const auto& type : kHl7Types) {
                 if (element.IsComposite() && element.description.starts_with(type.prefix)) {
                     for (const Row& row : type.components) {

@@ -129,7 +129,7 @@ int ValidateSegmentRules(const EdiSegment& segment, ValidationReportHook* hook) 
     }
     RETURN_IF_ERROR(CheckRules(definition->rules, {segment, {}}, *hook));
     for (int i = 0; i < std::min(segment.ElementCount(), definition->ElementCount()); ++i) {
-        const SchemaElement& element = definition->elements[i];
+        const SchemaElement& element = definition->Elements()[i];
         if (!element.IsComposite() || element.rules.empty()) {
             continue;
         }

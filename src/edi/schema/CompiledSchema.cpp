@@ -83,7 +83,7 @@ int CompiledSchemaWriter::WriteNode(const SchemaNode& node) {
 int CompiledSchemaWriter::WriteSegment(const SchemaSegment& segment) {
     RETURN_IF_ERROR(Start("seg", {{"tag", segment.GetTag()}, {"name", segment.name}},
                           {{"minOccurs", segment.minOccurs}, {"maxOccurs", segment.maxOccurs}}));
-    for (const SchemaElement& element : segment.elements) {
+    for (const SchemaElement& element : segment.Elements()) {
         RETURN_IF_ERROR(WriteElement(element));
     }
     RETURN_IF_ERROR(WriteRules(segment.rules));
@@ -196,9 +196,9 @@ int CompiledSchemaReader::ReadSegment(const XmlNodeRef& element, SchemaSegment& 
             return ReadRule(child, segment.rules);
         }
         if (name == "cde") {
-            return ReadComposite(child, segment.elements.emplace_back());
+            return ReadComposite(child, segment.OwnElements().emplace_back());
         }
-        return name == "sde" ? ReadSimpleElement(child, segment.elements.emplace_back()) : 0;
+        return name == "sde" ? ReadSimpleElement(child, segment.OwnElements().emplace_back()) : 0;
     });
 }
 

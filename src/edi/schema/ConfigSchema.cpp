@@ -1,6 +1,7 @@
 // XML configurations: the main file gives the structure of one message, ".segment" files define its
 // segments, composites and data elements, and ".codelist" files their codes.
 #include <algorithm>
+#include <map>
 #include <set>
 #include <unordered_map>
 
@@ -80,7 +81,8 @@ private:
     // --- Building ---
     int BuildNode(const ConfigItem& item, SchemaNode& parent);
     int BuildSegment(const ConfigItem& item, SchemaNode& parent);
-    int BuildElements(const ConfigItem& definition, SchemaSegment& segment);
+    int BuildElements(const ConfigItem& definition, std::string_view tag,
+                      std::vector<SchemaElement>& elements);
     int BuildComponents(const ConfigItem& definition, SchemaElement& composite);
     int CountElements(const ConfigItem& reference, const ConfigItem& definition);
     void SetNameAndBounds(const ConfigItem& reference, std::string_view prefix, int position,
@@ -99,7 +101,8 @@ private:
     Definitions segments_;
     CodeLists codeLists_;
     std::vector<ConfigItem> structure_;
-    std::set<std::string> included_;  // full paths
+    std::set<std::string> included_;                                               // full paths
+    std::map<std::pair<std::string, std::string>, SharedElements> builtSegments_;  // by ref and tag
     UniqueNames names_;
 };
 
@@ -313,10 +316,19 @@ int ConfigSchemaReader::BuildSegment(const ConfigItem& item, SchemaNode& parent)
         return 0;
     }
     segment.notes = definition->second.info;
-    return BuildElements(definition->second, segment);
+    // Elements may be named after the tag.
+    SharedElements& shared = builtSegments_[{item.ref, segment.tag}];
+    if (shared == nullptr) {
+        std::vector<SchemaElement> elements;
+        RETURN_IF_ERROR(BuildElements(definition->second, segment.tag, elements));
+        shared = MakeSharedElements(std::move(elements));
+    }
+    segment.ShareElements(shared);
+    return 0;
 }
 
-int ConfigSchemaReader::BuildElements(const ConfigItem& definition, SchemaSegment& segment) {
+int ConfigSchemaReader::BuildElements(const ConfigItem& definition, std::string_view tag,
+                                      std::vector<SchemaElement>& elements) {
     int position = 0;
     for (const ConfigItem& reference : definition.children) {
         const ConfigItem* const data = FindData(reference);
@@ -324,10 +336,10 @@ int ConfigSchemaReader::BuildElements(const ConfigItem& definition, SchemaSegmen
             return load_.Fail({"Could not find element ", reference.ref});
         }
         RETURN_IF_ERROR(CountElements(reference, *data));
-        MakeRoom(segment.elements, reference.mergedEntries);
+        MakeRoom(elements, reference.mergedEntries);
         for (int i = 0; i < reference.mergedEntries; ++i) {
-            SchemaElement& element = segment.elements.emplace_back();
-            SetNameAndBounds(reference, segment.tag, ++position, element);
+            SchemaElement& element = elements.emplace_back();
+            SetNameAndBounds(reference, tag, ++position, element);
             element.description = data->info;
             if (data->children.empty()) {
                 SetValues(*data, element);

@@ -43,6 +43,11 @@ struct ElementDefinition {
     std::vector<ElementDefinition> components;
 };
 
+struct SegmentDefinition {
+    std::vector<ElementDefinition> elements;
+    SharedElements built;  // when the first segment has asked for them
+};
+
 const JsonNode* FindMember(const JsonNode* object, std::string_view name) {
     const JsonNode* member = object == nullptr ? nullptr : object->firstChild;
     while (member != nullptr && !EqualsNoCase(member->name.View(), name)) {
@@ -173,7 +178,7 @@ private:
     SchemaLoad& load_;
     SchemaJsonParser transaction_;
     std::unordered_map<std::string, SharedCodes> qualifiers_;
-    std::unordered_map<std::string, std::vector<ElementDefinition>> segments_;
+    std::unordered_map<std::string, SegmentDefinition> segments_;
     UniqueNames names_;
 };
 
@@ -244,9 +249,9 @@ int JsonSchemaReader::ReadDictionary(const std::string& path) {
         return 0;
     }));
     return ForEachChild(segments, [&](const JsonNode& segment) {
-        std::vector<ElementDefinition> definitions;
-        RETURN_IF_ERROR(ReadDefinitions(FindMember(&segment, "Elements"), definitions));
-        segments_[std::string(segment.name.View())] = std::move(definitions);
+        SegmentDefinition definition;
+        RETURN_IF_ERROR(ReadDefinitions(FindMember(&segment, "Elements"), definition.elements));
+        segments_[std::string(segment.name.View())] = std::move(definition);
         return 0;
     });
 }
@@ -331,13 +336,19 @@ int JsonSchemaReader::BuildNode(const JsonNode& object, SchemaNode& parent) {
 int JsonSchemaReader::BuildSegment(std::string_view id, SchemaSegment& segment) {
     segment.tag = id;
     segment.name = names_.Make(id, false);
-    const auto definitions = segments_.find(segment.tag);
-    if (definitions == segments_.end()) {
+    const auto found = segments_.find(segment.tag);
+    if (found == segments_.end()) {
         return load_.Fail({"Could not find segment ", id});
     }
-    for (const ElementDefinition& definition : definitions->second) {
-        RETURN_IF_ERROR(BuildElements(definition, id, -1, segment.elements));
+    SegmentDefinition& definition = found->second;
+    if (definition.built == nullptr) {
+        std::vector<SchemaElement> elements;
+        for (const ElementDefinition& element : definition.elements) {
+            RETURN_IF_ERROR(BuildElements(element, id, -1, elements));
+        }
+        definition.built = MakeSharedElements(std::move(elements));
     }
+    segment.ShareElements(definition.built);
     return 0;
 }
 

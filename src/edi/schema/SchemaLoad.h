@@ -11,6 +11,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "edi/schema/SchemaModel.h"
@@ -87,6 +88,10 @@ void MakeRoom(std::vector<Entry>& list, int count) {
     if (needed > list.capacity()) {
         list.reserve(std::max(needed, list.capacity() / 2 * 3));
     }
+}
+
+inline SharedElements MakeSharedElements(std::vector<SchemaElement> elements) {
+    return std::make_shared<const std::vector<SchemaElement>>(std::move(elements));
 }
 
 // One level of a recursion over outside data, as long as it lives:

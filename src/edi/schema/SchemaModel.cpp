@@ -249,7 +249,7 @@ int SchemaNode::FindStart(std::uint64_t packedTag, std::string_view tag) const {
 SchemaElement& SchemaSegment::AddSimpleElement(std::string_view id, SchemaDataType type,
                                                int minLength, int maxLength, bool optional,
                                                std::string_view description) {
-    SchemaElement& added = elements.emplace_back();
+    SchemaElement& added = elements_.emplace_back();
     added.id = id;
     added.description = description;
     added.minOccurs = optional ? 0 : 1;
@@ -261,7 +261,7 @@ SchemaElement& SchemaSegment::AddSimpleElement(std::string_view id, SchemaDataTy
 
 SchemaElement& SchemaSegment::AddComposite(std::string_view id, bool optional,
                                            std::string_view description) {
-    SchemaElement& added = elements.emplace_back();
+    SchemaElement& added = elements_.emplace_back();
     added.id = id;
     added.description = description;
     added.minOccurs = optional ? 0 : 1;
@@ -273,7 +273,7 @@ int SchemaSegment::GetRecordLength() const {
     // A record with a field of any length ends at its line's end.
     constexpr std::int64_t kMaxRecordLength = 65536;
     std::int64_t sum = 0;
-    for (const SchemaElement& element : elements) {
+    for (const SchemaElement& element : Elements()) {
         const std::int64_t length = element.GetMaxLength();
         if (length < 0 || length > kMaxRecordLength - sum) {
             return -1;

@@ -11,6 +11,7 @@
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 enum class SchemaNodeKind : int { TransactionSet, Segment, Loop, Choice };
@@ -116,6 +117,8 @@ public:
                                 std::string_view description = {});
 };
 
+using SharedElements = std::shared_ptr<const std::vector<SchemaElement>>;
+
 class SchemaSegment;
 
 class SchemaNode {
@@ -196,12 +199,19 @@ public:
     SchemaSegment() : SchemaNode(SchemaNodeKind::Segment) {}
 
     std::string tag;  // as the data has it; empty: the name
-    std::vector<SchemaElement> elements;
     std::vector<SchemaRule> rules;
 
-    int ElementCount() const { return static_cast<int>(elements.size()); }
+    const std::vector<SchemaElement>& Elements() const {
+        return sharedElements_ == nullptr ? elements_ : *sharedElements_;
+    }
+    // For those who build the segment.
+    std::vector<SchemaElement>& OwnElements() { return elements_; }
+    // Sets elements in place of its own: loaders build each definition once, for all the segments
+    // that follow it.
+    void ShareElements(SharedElements elements) { sharedElements_ = std::move(elements); }
+    int ElementCount() const { return static_cast<int>(Elements().size()); }
     const SchemaElement* GetElement(int index) const {
-        return index >= 0 && index < ElementCount() ? &elements[index] : nullptr;
+        return index >= 0 && index < ElementCount() ? &Elements()[index] : nullptr;
     }
     // Of a record without delimiters; -1 when the definition gives it none.
     int GetRecordLength() const;
@@ -211,6 +221,10 @@ public:
     SchemaElement& AddComposite(std::string_view id, bool optional,
                                 std::string_view description = {});
     std::unique_ptr<SchemaNode> Clone() const override;
+
+private:
+    std::vector<SchemaElement> elements_;
+    SharedElements sharedElements_;
 };
 
 class SchemaLoop final : public SchemaNode {

@@ -112,6 +112,8 @@ private:
     Globals simpleTypes_;
     // What was read from each simpleType: many fields share one, with a long list of codes.
     std::unordered_map<std::uint32_t, SchemaElement> readTypes_;
+    // The fields of each element that is a segment: a document may refer to it many times.
+    std::unordered_map<std::uint32_t, SharedElements> readSegments_;
 };
 
 int XsdSchemaReader::Read(SchemaTransactionSet& set) {
@@ -263,9 +265,15 @@ int XsdSchemaReader::ReadNamed(const XmlNodeRef& element, SchemaNode& parent) {
 int XsdSchemaReader::ReadSegment(const XmlNodeRef& element, SchemaSegment& segment) {
     const std::size_t underscore = segment.name.find('_');
     segment.tag = segment.name.substr(0, underscore == 0 ? std::string::npos : underscore);
-    XmlNodeRef sequence;
-    RETURN_IF_ERROR(FindRequired(element, "complexType/sequence", sequence));
-    RETURN_IF_ERROR(ReadFields(sequence, segment.elements));
+    SharedElements& shared = readSegments_[document_.Offset(element)];
+    if (shared == nullptr) {
+        XmlNodeRef sequence;
+        std::vector<SchemaElement> fields;
+        RETURN_IF_ERROR(FindRequired(element, "complexType/sequence", sequence));
+        RETURN_IF_ERROR(ReadFields(sequence, fields));
+        shared = MakeSharedElements(std::move(fields));
+    }
+    segment.ShareElements(shared);
     return ReadRules(element, segment.rules);
 }
 

@@ -160,7 +160,7 @@ void XsdGenerator::AddSegment(const SchemaSegment& segment, int minOccurs, int i
         return;
     }
     AddLines(out.lines, indent, kNodeStart, {name, Occurrence(minOccurs, segment.maxOccurs)});
-    DescribeElements(segment.elements, {}, indent + 6).AppendTo(out.lines, indent + 6);
+    DescribeElements(segment.Elements(), {}, indent + 6).AppendTo(out.lines, indent + 6);
     AddLines(out.lines, indent, kSegmentContentEnd);
     if (newTag != nullptr || name != tag) {
         AddLines(out.lines, indent, kSegmentName, {Escaped(tag)});
@@ -232,7 +232,7 @@ void XsdGenerator::AddTransactionSets(const SchemaSet& schemas, std::string& out
 // --- Envelopes ---
 
 void XsdGenerator::AddHeader(const SchemaSegment& header, int indent, std::string& out) {
-    DescribeElements(header.elements, {}, indent).AppendTo(out, indent);
+    DescribeElements(header.Elements(), {}, indent).AppendTo(out, indent);
 }
 
 void XsdGenerator::AddTrailer(Envelope which, int indent, std::string& out) {

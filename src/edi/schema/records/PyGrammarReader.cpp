@@ -164,9 +164,9 @@ int PyGrammarReader::ParseRecordDefs(SchemaTextReader& reader) {
     while (!tag.empty() && tag != "}") {
         RETURN_IF_ERROR(reader.ReadExpected(":"));
         RETURN_IF_ERROR(reader.ReadExpected("["));
-        std::vector<Field> fields;
-        RETURN_IF_ERROR(ParseFields(reader, fields));
-        records_.emplace(tag, std::move(fields));  // the first record of a tag counts
+        Record record;
+        RETURN_IF_ERROR(ParseFields(reader, record.fields));
+        records_.emplace(tag, std::move(record));  // the first record of a tag counts
         RETURN_IF_ERROR(reader.ReadRequired(", or }", tag));
         if (tag != "}") {
             RETURN_IF_ERROR(reader.Expect(tag, ","));
@@ -249,8 +249,8 @@ int PyGrammarReader::BuildNode(const StructureEntry& entry, SchemaNode& parent) 
 }
 
 int PyGrammarReader::BuildSegment(const StructureEntry& entry, SchemaSegment& segment) {
-    const auto record = records_.find(entry.id);
-    if (record == records_.end()) {
+    const auto found = records_.find(entry.id);
+    if (found == records_.end()) {
         return load_.Fail({"Could not find segment ", entry.id});
     }
     RETURN_IF_ERROR(load_.CountObjects(1, entry.id.size()));
@@ -258,12 +258,18 @@ int PyGrammarReader::BuildSegment(const StructureEntry& entry, SchemaSegment& se
     segment.name = names_.Make(entry.id, false);
     segment.minOccurs = entry.min;
     segment.maxOccurs = entry.max;
-    segment.elements.reserve(record->second.size());
-    for (const Field& field : record->second) {
-        if (field.name != kTagField) {
-            RETURN_IF_ERROR(BuildElement(field, segment.elements.emplace_back()));
+    Record& record = found->second;
+    if (record.built == nullptr) {
+        std::vector<SchemaElement> elements;
+        elements.reserve(record.fields.size());
+        for (const Field& field : record.fields) {
+            if (field.name != kTagField) {
+                RETURN_IF_ERROR(BuildElement(field, elements.emplace_back()));
+            }
         }
+        record.built = MakeSharedElements(std::move(elements));
     }
+    segment.ShareElements(record.built);
     return 0;
 }
 

@@ -38,6 +38,11 @@ private:
         std::vector<Field> fields;
     };
 
+    struct Record {
+        std::vector<Field> fields;
+        SharedElements built;  // when the first segment has asked for them
+    };
+
     // Sets standard, version and document type as far as the name tells them.
     static void ReadFileName(std::string_view path, SchemaTransactionSet& set);
     [[nodiscard]] int ParseFile(StructureEntry& root);
@@ -63,6 +68,6 @@ private:
     [[nodiscard]] int BuildSimpleElement(const Field& field, SchemaElement& element);
 
     SchemaLoad& load_;
-    std::unordered_map<std::string, std::vector<Field>> records_;  // by tag
+    std::unordered_map<std::string, Record> records_;  // by tag
     UniqueNames names_;
 };

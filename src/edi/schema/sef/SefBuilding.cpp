@@ -82,12 +82,11 @@ int SefReader::BuildLoop(const SefSetNode& group, SchemaLoop& loop) {
 
 int SefReader::BuildSegment(const SefSetNode& reference, SchemaSegment& segment) {
     const std::string_view tag = reference.segment;
-    const SefGroupDef* definition = FindDefinition(file_.segments, tag);
+    SefGroupDef* definition = FindDefinition(file_.segments, tag);
     if (definition == nullptr) {
         return load_.Fail({"Could not find segment ", tag});
     }
-    const std::size_t count = definition->elements.size();
-    RETURN_IF_ERROR(load_.CountObjects(static_cast<std::int64_t>(count) + 1, tag.size()));
+    RETURN_IF_ERROR(load_.CountObjects(1, tag.size()));
     segment.tag = tag;
     segment.name = names_.Make(tag, false);
     segment.minOccurs = reference.usage.IsMandatory() ? 1 : 0;
@@ -98,13 +97,27 @@ int SefReader::BuildSegment(const SefSetNode& reference, SchemaSegment& segment)
     place_.segment = tag;
     place_.segmentOrdinal = reference.ordinal;
     const SefMask* mask = definition->FindMask(reference.mask);
-    segment.elements.resize(count);
-    for (std::size_t i = 0; i < count; ++i) {
-        SchemaElement& element = segment.elements[i];
-        element.id = MakePositionName(tag, static_cast<int>(i) + 1);
-        RETURN_IF_ERROR(BuildElement(definition->elements[i], EntryAt(mask, i), element));
+    SharedElements elements = definition->built[mask];
+    if (elements == nullptr) {
+        codesDependOnPlace_ = false;
+        RETURN_IF_ERROR(BuildElements(*definition, mask, elements));
+        definition->built[mask] = codesDependOnPlace_ ? nullptr : elements;
     }
+    segment.ShareElements(std::move(elements));
     return BuildRules(definition->rules, tag, segment.rules);
+}
+
+int SefReader::BuildElements(const SefGroupDef& definition, const SefMask* mask,
+                             SharedElements& built) {
+    const std::size_t count = definition.elements.size();
+    RETURN_IF_ERROR(load_.CountObjects(static_cast<std::int64_t>(count), place_.segment.size()));
+    std::vector<SchemaElement> elements(count);
+    for (std::size_t i = 0; i < count; ++i) {
+        elements[i].id = MakePositionName(place_.segment, static_cast<int>(i) + 1);
+        RETURN_IF_ERROR(BuildElement(definition.elements[i], EntryAt(mask, i), elements[i]));
+    }
+    built = MakeSharedElements(std::move(elements));
+    return 0;
 }
 
 int SefReader::BuildElement(const SefElementRef& reference, const SefMaskEntry* mask,
@@ -134,7 +147,11 @@ int SefReader::BuildSimpleElement(const SefElementRef& reference, const SefEleme
     element.minOccurs = reference.usage.IsMandatory() ? 1 : 0;
     element.maxOccurs = reference.repeat;
     SefCodeSet* codes = FindDefinition(file_.codeSets, reference.id);
-    return codes == nullptr ? 0 : codes->FindCodes(place_, load_, element.codes);
+    if (codes == nullptr) {
+        return 0;
+    }
+    codesDependOnPlace_ = codesDependOnPlace_ || codes->DependsOnPlace();
+    return codes->FindCodes(place_, load_, element.codes);
 }
 
 int SefReader::BuildComposite(const SefElementRef& reference, const SefMaskEntry* mask,

@@ -28,6 +28,7 @@ class SefCodeSet {
 public:
     // Reads what follows the element number and "=".
     [[nodiscard]] int Parse(SefLineCursor& line);
+    bool DependsOnPlace() const { return !places_.empty(); }
     // The values for the place: those of the first subset that names it, or else all.
     [[nodiscard]] int FindCodes(const SefPlace& place, SchemaLoad& load, SharedCodes& codes);
 

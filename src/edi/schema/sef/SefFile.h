@@ -55,6 +55,8 @@ struct SefGroupDef {
     std::vector<SefElementRef> elements;
     std::vector<SefRuleDef> rules;
     std::vector<SefMask> masks;
+    // Of segments, by mask: what was built already, unless the codes depend on the place.
+    std::unordered_map<const SefMask*, SharedElements> built;
 
     // Counted from 1; null when there is none.
     const SefMask* FindMask(int number) const {

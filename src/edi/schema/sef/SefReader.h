@@ -64,6 +64,8 @@ private:
     [[nodiscard]] int BuildNodes(const std::vector<SefSetNode>& nodes, SchemaNode& parent);
     [[nodiscard]] int BuildLoop(const SefSetNode& group, SchemaLoop& loop);
     [[nodiscard]] int BuildSegment(const SefSetNode& reference, SchemaSegment& segment);
+    [[nodiscard]] int BuildElements(const SefGroupDef& definition, const SefMask* mask,
+                                    SharedElements& built);
     [[nodiscard]] int BuildElement(const SefElementRef& reference, const SefMaskEntry* mask,
                                    SchemaElement& element);
     [[nodiscard]] int BuildSimpleElement(const SefElementRef& reference,
@@ -75,6 +77,7 @@ private:
 
     SchemaLoad& load_;
     SefFile file_;
-    UniqueNames names_;  // of the current transaction set
-    SefPlace place_;     // of the element that is being built
+    UniqueNames names_;                // of the current transaction set
+    SefPlace place_;                   // of the element that is being built
+    bool codesDependOnPlace_ = false;  // of an element of the segment
 };
