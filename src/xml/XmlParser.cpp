@@ -98,7 +98,7 @@ int XmlParser::FeedPiece(std::string_view bytes) {
     if (state_ != State::SectionContent) {
         references_.clear();
     }
-    RETURN_IF_ERROR(decoder_.Convert(bytes, input_, buildDocument_ ? &references_ : nullptr));
+    RETURN_IF_ERROR(decoder_.Convert(bytes, input_, DecodesReferences() ? &references_ : nullptr));
     while (marks_.position < input_.Length()) {
         const Action action = kActions[static_cast<int>(state_)];
         RETURN_IF_ERROR((this->*action)());

@@ -177,6 +177,7 @@ private:
     int ReportWhitespace(std::string_view text);
     int ReportComment(std::string_view text);
     int ReportMeta(std::string_view text);
+    bool DecodesReferences() const { return buildDocument_ || settings.decodeReferences; }
     int ResolveEntity(std::string_view name, bool terminated);  // into entity_
     int DecodeEntity(std::string_view name, bool& decoded);
     int AppendCharacter(char32_t character);
@@ -191,7 +192,7 @@ private:
     int EndInstruction(std::string_view text);
     void ApplyDeclaredEncoding(std::string_view instruction);
     int EndSection(std::string_view writtenName, std::string_view content);
-    int AddSectionText(std::string_view content);
+    int DecodeSection(std::string_view content, ByteString& text);
 
     void ResetState();
     int FeedPiece(std::string_view bytes);

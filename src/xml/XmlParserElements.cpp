@@ -111,7 +111,7 @@ int XmlParser::ReportWhitespace(std::string_view text) {
 int XmlParser::ResolveEntity(std::string_view name, bool terminated) {
     entity_.Recycle();
     bool decoded = false;
-    if (buildDocument_ || settings.decodeReferences) {
+    if (DecodesReferences()) {
         RETURN_IF_ERROR(DecodeEntity(name, decoded));
     }
     if (!decoded) {
@@ -395,29 +395,29 @@ int XmlParser::EndSection(std::string_view writtenName, std::string_view content
     ByteString name;
     RETURN_IF_ERROR(name.Assign(writtenName));
     name.StripChar(' ');
+    scratch_.Recycle();
+    RETURN_IF_ERROR(DecodeSection(content, scratch_));
     if (events_ != nullptr) {
-        std::string_view copy;
-        RETURN_IF_ERROR(CopyText(content, copy));
-        RETURN_IF_ERROR(events_->OnSpecialSection(name.View(), copy));
+        RETURN_IF_ERROR(events_->OnSpecialSection(name.View(), scratch_.View()));
     }
-    return buildDocument_ && name.Equals("CDATA") ? AddSectionText(content) : 0;
+    return buildDocument_ && name.Equals("CDATA") ? AddText(scratch_.View()) : 0;
 }
 
-// Adds the content as it was in the document: only the references that the decoder wrote are
+// Appends the content as it was in the document: only the references that the decoder wrote are
 // characters, others were written by the author and are text.
-int XmlParser::AddSectionText(std::string_view content) {
+int XmlParser::DecodeSection(std::string_view content, ByteString& text) {
     const auto start = static_cast<std::size_t>(content.data() - input_.Data());
     std::size_t done = 0;
     for (auto reference = std::lower_bound(references_.begin(), references_.end(), start);
          reference != references_.end() && *reference < start + content.size(); ++reference) {
         const std::size_t begin = *reference - start;
         const std::size_t end = content.find(';', begin);
-        RETURN_IF_ERROR(AddText(content.substr(done, begin - done)));
         entity_.Recycle();
         bool decoded = false;
         RETURN_IF_ERROR(DecodeEntity(content.substr(begin + 1, end - begin - 1), decoded));
-        RETURN_IF_ERROR(AddText(entity_.View()));
+        RETURN_IF_ERROR(text.Append(content.substr(done, begin - done)));
+        RETURN_IF_ERROR(text.AppendString(entity_));
         done = end + 1;
     }
-    return AddText(content.substr(done));
+    return text.Append(content.substr(done));
 }

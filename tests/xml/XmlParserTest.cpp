@@ -58,6 +58,10 @@ TEST(XmlParserTest, EventsComeInDocumentOrder) {
          "pi|xml version='1.0'\nblank|\n\nmeta|DOCTYPE a [<!ELEMENT a ANY>]\ncomment| - \n"
          "start||a|a\nsection|CDATA|]]\nend||a|a\n",
          Stream},
+        // Only the references of the parser itself are decoded in a section.
+        {"<?xml encoding='UTF-8'?><a><![CDATA[\xC3\xA9&#233;]]></a>",
+         "pi|xml encoding='UTF-8'\nstart||a|a\nsection|CDATA|\xC3\xA9&#233;\nend||a|a\n",
+         [](XmlParser& parser) { parser.settings.decodeReferences = true; }},
         {"<p:a xmlns:p='u' xmlns='v' p:k='1&amp;2'><b/></p:a>",
          "map|p|u\nmap||v\nentity|amp|&\nstart|u|a|p:a k=1&2\nstart/|v|b|b\nend/|v|b|b\n"
          "end|u|a|p:a\nunmap|\nunmap|p\n",
