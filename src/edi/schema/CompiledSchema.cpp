@@ -172,7 +172,7 @@ int CompiledSchemaReader::ReadNodes(const XmlNodeRef& element, SchemaNode& paren
     const SchemaNesting level(load_);
     RETURN_IF_ERROR(level.Check());
     return document_.ForEachChild(element, [&](const XmlNodeRef& child, std::string_view name) {
-        RETURN_IF_ERROR(load_.CountObjects(1));
+        RETURN_IF_ERROR(load_.CountNode());
         if (name == "seg") {
             return ReadSegment(child, parent.AddChild(std::make_unique<SchemaSegment>()));
         }

@@ -182,10 +182,12 @@ int ConfigSchemaReader::ReadMessage(SchemaDocument& document, const XmlNodeRef& 
     RETURN_IF_ERROR(level.Check());
     return document.ForEachChild(element, [&](const XmlNodeRef& child, std::string_view name) {
         if (EqualsNoCase(name, "Segment")) {
+            RETURN_IF_ERROR(load_.CountNode());
             items.push_back(ReadItem(document, child));
             return 0;
         }
         if (EqualsNoCase(name, "Group")) {
+            RETURN_IF_ERROR(load_.CountNode());
             return ReadMessage(document, child,
                                items.emplace_back(ReadItem(document, child)).children);
         }
@@ -227,6 +229,7 @@ int ConfigSchemaReader::ReadDefinitions(SchemaDocument& document, const XmlNodeR
         if (!isSegment && !EqualsNoCase(name, "data") && !EqualsNoCase(name, "composite")) {
             return ReadDefinitions(document, child, parent);
         }
+        RETURN_IF_ERROR(load_.CountNode());  // its size comes close to one
         ConfigItem item = ReadItem(document, child);
         ReadDefinition(document, child, item);
         RETURN_IF_ERROR(ReadDefinitions(document, child, &item));
@@ -291,7 +294,7 @@ int ConfigSchemaReader::BuildNode(const ConfigItem& item, SchemaNode& parent) {
     while (!first->children.empty()) {
         first = &first->children.front();
     }
-    RETURN_IF_ERROR(load_.CountObjects(1, first->TagName().size()));
+    RETURN_IF_ERROR(load_.CountNode(first->TagName().size()));
     SchemaLoop& loop = parent.AddChild(std::make_unique<SchemaLoop>());
     loop.name = names_.Make(first->TagName() + "Loop", true);
     loop.minOccurs = item.minOccurs;
@@ -305,8 +308,8 @@ int ConfigSchemaReader::BuildNode(const ConfigItem& item, SchemaNode& parent) {
 int ConfigSchemaReader::BuildSegment(const ConfigItem& item, SchemaNode& parent) {
     const auto definition = segments_.find(item.ref);
     const bool isDefined = definition != segments_.end();
-    RETURN_IF_ERROR(load_.CountObjects(1, item.TagName().size() + item.DocumentName().size() +
-                                              (isDefined ? definition->second.info.size() : 0)));
+    RETURN_IF_ERROR(load_.CountNode(item.TagName().size() + item.DocumentName().size() +
+                                    (isDefined ? definition->second.info.size() : 0)));
     SchemaSegment& segment = parent.AddChild(std::make_unique<SchemaSegment>());
     segment.tag = item.TagName();
     segment.name = names_.Make(item.DocumentName(), false);

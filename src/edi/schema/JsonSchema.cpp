@@ -14,7 +14,7 @@ namespace {
 constexpr Failure kBadBoolean{1099, "Error parsing boolean value."};
 constexpr Failure kIncomplete{kSchemaError, "The JSON text is incomplete."};
 constexpr Failure kTooManyValues{kSchemaError, "The JSON text has too many values."};
-constexpr int kMaxValues = 500'000;  // the dictionary of a whole release has a fifth of that
+constexpr int kMaxValues = 300'000;  // the dictionary of a whole release has a third of that
 constexpr int kUnbounded = 999999;
 
 using SharedCodes = std::shared_ptr<const SchemaCodeList>;
@@ -315,7 +315,7 @@ int JsonSchemaReader::BuildNode(const JsonNode& object, SchemaNode& parent) {
     const SchemaNesting level(load_);
     RETURN_IF_ERROR(level.Check());
     const StructureEntry entry(object);
-    RETURN_IF_ERROR(load_.CountObjects(1, entry.id.size()));
+    RETURN_IF_ERROR(load_.CountNode(entry.id.size()));
     const auto add = [&](auto node) -> auto& {
         auto& added = parent.AddChild(std::move(node));
         added.minOccurs = entry.minimum;

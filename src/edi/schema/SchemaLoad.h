@@ -62,6 +62,8 @@ public:
     // Count before building: nodes, elements, components and rules of the current transaction set,
     // with the length of the texts that each of them holds. 1044 when there are too many.
     [[nodiscard]] int CountObjects(std::int64_t count, std::size_t textLength = 0);
+    // A segment, loop or choice takes the memory of several elements.
+    [[nodiscard]] int CountNode(std::size_t textLength = 0) { return CountObjects(4, textLength); }
     // Codes that the file does not spell out, as in 01:99.
     [[nodiscard]] int CountExpandedCodes(std::int64_t count, std::size_t textLength = 0);
     // Steps through parts of the file that it may refer to any number of times.

@@ -245,7 +245,7 @@ int XsdSchemaReader::ReadReference(const XmlNodeRef& element, std::string_view n
 
 int XsdSchemaReader::ReadNamed(const XmlNodeRef& element, SchemaNode& parent) {
     const std::string_view name = Attribute(element, "name");
-    RETURN_IF_ERROR(load_.CountObjects(1, name.size()));
+    RETURN_IF_ERROR(load_.CountNode(name.size()));
     const auto add = [&](auto node) -> auto& {
         auto& added = parent.AddChild(std::move(node));
         added.name = name;

@@ -238,7 +238,7 @@ int PyGrammarReader::BuildNode(const StructureEntry& entry, SchemaNode& parent) 
     RETURN_IF_ERROR(BuildSegment(entry, first));
     first.minOccurs = 1;
     first.maxOccurs = 1;
-    RETURN_IF_ERROR(load_.CountObjects(1, entry.id.size()));
+    RETURN_IF_ERROR(load_.CountNode(entry.id.size()));
     loop.name = names_.Make(entry.id + "Loop", true);
     loop.minOccurs = entry.min;
     loop.maxOccurs = entry.max;
@@ -253,7 +253,7 @@ int PyGrammarReader::BuildSegment(const StructureEntry& entry, SchemaSegment& se
     if (found == records_.end()) {
         return load_.Fail({"Could not find segment ", entry.id});
     }
-    RETURN_IF_ERROR(load_.CountObjects(1, entry.id.size()));
+    RETURN_IF_ERROR(load_.CountNode(entry.id.size()));
     segment.tag = entry.id;
     segment.name = names_.Make(entry.id, false);
     segment.minOccurs = entry.min;

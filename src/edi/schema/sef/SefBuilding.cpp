@@ -75,7 +75,7 @@ int SefReader::BuildLoop(const SefSetNode& group, SchemaLoop& loop) {
         loop.notUsed = first->notUsed;
     }
     const std::string base = std::string(loop.GetTag()) + "Loop";
-    RETURN_IF_ERROR(load_.CountObjects(1, base.size()));
+    RETURN_IF_ERROR(load_.CountNode(base.size()));
     loop.name = names_.Make(base, true);
     return 0;
 }
@@ -86,7 +86,7 @@ int SefReader::BuildSegment(const SefSetNode& reference, SchemaSegment& segment)
     if (definition == nullptr) {
         return load_.Fail({"Could not find segment ", tag});
     }
-    RETURN_IF_ERROR(load_.CountObjects(1, tag.size()));
+    RETURN_IF_ERROR(load_.CountNode(tag.size()));
     segment.tag = tag;
     segment.name = names_.Make(tag, false);
     segment.minOccurs = reference.usage.IsMandatory() ? 1 : 0;
