@@ -7,6 +7,7 @@
 #include <random>
 
 #include "edi/translate/EdiTranslatorCore.h"
+#include "runtime/TextHelpers.h"
 
 namespace {
 
@@ -73,7 +74,15 @@ private:
     int events_ = 0;
 };
 
-bool IsPrintable(std::string_view text) {
+// The forms cannot show every byte, and dates or numbers are not escaped.
+bool IsReasonable(std::string_view text, const EdiDelimiters& delimiters) {
+    for (const char byte : {delimiters.elementSeparator, delimiters.componentSeparator,
+                            delimiters.subComponentSeparator, delimiters.repetitionSeparator,
+                            delimiters.releaseCharacter, delimiters.segmentTerminator}) {
+        if (IsAsciiLetter(byte) || IsAsciiDigit(byte)) {
+            return false;
+        }
+    }
     return std::all_of(text.begin(), text.end(), [](char byte) {
         return (byte >= ' ' && byte <= '~') || byte == '\r' || byte == '\n';
     });
@@ -115,7 +124,8 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     }
     std::minstd_rand random(seed);
     const std::string damaged = Damage(std::string(there.GetOutputData().View()), random);
-    if (back.Run(there.GetOutputData().View()) && IsPrintable(text)) {
+    if (back.Run(there.GetOutputData().View()) &&
+        IsReasonable(text, there.Standard().Delimiters())) {
         const std::string once(back.GetOutputData().View());
         if (there.Run(once) && back.Run(there.GetOutputData().View()) &&
             back.GetOutputData().View() != once) {

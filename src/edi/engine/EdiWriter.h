@@ -95,6 +95,12 @@ protected:
     // Without the interchange code, which only readers have.
     int ReportWarning(const ValidationWarning& warning) override;
 
+    // Writes a segment that is complete already, without building it anew. Its definition must be
+    // known; the segment is as before when it returns.
+    [[nodiscard]] int WriteComplete(EdiSegment& segment, bool isTrailer);
+    bool KnowsDefinition(const EdiSegment& segment) const {
+        return schema_ == nullptr || segment.Definition() != nullptr;
+    }
     // Writes a text between segments, with the suffix.
     [[nodiscard]] int WriteRaw(std::string_view text) { return WriteOutput(text, SuffixText()); }
     // Empty for the JSON form, whatever the host chose.

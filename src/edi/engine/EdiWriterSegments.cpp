@@ -79,6 +79,21 @@ int EdiWriter::StartSegment(const SegmentStart& start) {
     return 0;
 }
 
+int EdiWriter::WriteComplete(EdiSegment& segment, bool isTrailer) {
+    const SegmentStart start{.path = segment.Tag(), .isTrailer = isTrailer};
+    RETURN_IF_ERROR(CheckLevel(start));
+    if (HasPendingSegment()) {
+        RETURN_IF_ERROR(Flush());
+        RETURN_IF_ERROR(CheckLevel(start));
+    }
+    ++segments_;
+    const int number = segment.Number();
+    segment.SetNumber(segmentNumber_++);
+    const int code = WriteSegment(segment);
+    segment.SetNumber(number);
+    return code;
+}
+
 void EdiWriter::BeginSegment() {
     cursor_ = {};
     pending_.SetNumber(segmentNumber_++);

@@ -119,8 +119,8 @@ private:
     // Null when there are none, or when they do not act on this input.
     const RenamingRules* Rules() const { return fromEdi_ && !rules_.IsEmpty() ? &rules_ : nullptr; }
     int CopyHeader(const EdiSegment& header);
-    int CopyTrailer(const EdiSegment& trailer, bool standardHasOne);
-    int WriteSegment(const EdiSegment& segment, bool isTrailer);
+    int CopyTrailer(EdiSegment& trailer, bool standardHasOne);
+    int WriteSegment(EdiSegment& segment, bool isTrailer);
     void HandOverSyntaxVersion();
     void HandOverDelimiters();
     void HandOverSubComponentSeparator(const EdiSegment& header);

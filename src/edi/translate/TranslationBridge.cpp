@@ -18,8 +18,11 @@ EdiStandard& EnvelopeOf(EdiStandard& standard) {
 
 // The writer has the text of its own failures, and the translator that of all others.
 int EdiTranslatorCore::Replay(int code) {
+    if (code == 0 || *writer_.LastErrorText() == '\0') {
+        return code;
+    }
     const ByteString text(writer_.LastErrorText());
-    return code == 0 || text.IsEmpty() ? code : ReportFailure(code, text.View());
+    return ReportFailure(code, text.View());
 }
 
 // --- What the output takes over from the input ---
@@ -96,7 +99,7 @@ int EdiTranslatorCore::StartTransaction(EdiSegment& header) {
 
 // The writer builds the trailers of EDI from its counts. In the XML and JSON forms those of the
 // input stand as segments; and whoever sends a trailer with data of its own wants it kept.
-int EdiTranslatorCore::CopyTrailer(const EdiSegment& trailer, bool standardHasOne) {
+int EdiTranslatorCore::CopyTrailer(EdiSegment& trailer, bool standardHasOne) {
     return (fromEdi_ && includeFooters_ && standardHasOne) ||
                    EnvelopeOf(Standard()).SegmentHasElements(trailer)
                ? WriteSegment(trailer, true)
@@ -140,25 +143,13 @@ int EdiTranslatorCore::Segment(EdiSegment& segment) {
     return WriteSegment(segment, false);
 }
 
-int EdiTranslatorCore::WriteSegment(const EdiSegment& segment, bool isTrailer) {
+int EdiTranslatorCore::WriteSegment(EdiSegment& segment, bool isTrailer) {
     const RenamingRules* rules = Rules();
     const std::string* found = rules == nullptr ? nullptr : rules->Find(segment.GetTag());
     if (found != nullptr && found->empty()) {
         return 0;
     }
     // The rules may change while the writer raises events.
-    const std::string newTag = found == nullptr ? "" : *found;
-    std::string path;
-    if (segment.Definition() == nullptr) {
-        path = writer_.LoopPath();
-    }
-    path.append(segment.Tag());
-    RETURN_IF_ERROR(Replay(
-        writer_.StartSegment({.path = path,
-                              .tag = newTag,
-                              .segmentName = newTag.empty() ? std::string_view() : segment.Tag(),
-                              .definition = segment.Definition(),
-                              .isTrailer = isTrailer})));
-    RETURN_IF_ERROR(Replay(writer_.CopyElements(segment, rules)));
-    return Replay(writer_.Flush());
+    const std::string newTag = found == nullptr ? std::string() : *found;
+    return Replay(writer_.CopySegment(segment, newTag, isTrailer, rules));
 }

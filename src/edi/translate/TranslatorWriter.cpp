@@ -47,6 +47,23 @@ int TranslatorWriter::BeginOutput(StandardId output, StandardId inner,
 
 // --- Segments ---
 
+int TranslatorWriter::CopySegment(EdiSegment& segment, const std::string& newTag, bool isTrailer,
+                                  const RenamingRules* rules) {
+    const bool isKnown = KnowsDefinition(segment);
+    if (rules == nullptr && isKnown) {
+        return WriteComplete(segment, isTrailer);
+    }
+    const std::string path(isKnown ? std::string(segment.Tag()) : PathOf(segment));
+    RETURN_IF_ERROR(
+        StartSegment({.path = path,
+                      .tag = newTag,
+                      .segmentName = newTag.empty() ? std::string_view() : segment.Tag(),
+                      .definition = segment.Definition(),
+                      .isTrailer = isTrailer}));
+    RETURN_IF_ERROR(CopyElements(segment, rules));
+    return Flush();
+}
+
 int TranslatorWriter::CopyElements(const EdiSegment& source, const RenamingRules* rules) {
     EdiSegment& pending = PendingSegment();
     RETURN_IF_ERROR(pending.CopyElements(source));
@@ -60,10 +77,6 @@ int TranslatorWriter::CopyElements(const EdiSegment& source, const RenamingRules
              i < source.ElementCount(); ++i) {
             RETURN_IF_ERROR(pending.SetElementName(i, source.GetElement(i).GetName()));
         }
-    }
-    if (form_ == nullptr && source.ElementCount() == 1 && !source.HasValueAt(0)) {
-        // A tag alone is read as a segment with one empty element.
-        pending.RemoveElement(0, false);
     }
     return rules == nullptr ? 0 : ApplyRules(source, *rules);
 }
@@ -140,12 +153,12 @@ int TranslatorWriter::EndLoop() {
     return WriteRaw(text.View());
 }
 
-std::string TranslatorWriter::LoopPath() const {
+std::string TranslatorWriter::PathOf(const EdiSegment& segment) const {
     std::string path;
     for (const std::string& name : loops_) {
         path.append(name).push_back('/');
     }
-    return path;
+    return path.append(segment.Tag());
 }
 
 // --- What the writer asks and tells its owner ---
@@ -165,6 +178,12 @@ int TranslatorWriter::RenderSegment(const EdiSegment& segment, ByteString& out) 
         if (delimiters.EndsElement(byte) || byte == delimiters.releaseCharacter) {
             return ReportFailure(1099, {"Segment tag ", segment.Tag(), " contains a delimiter."});
         }
+    }
+    if (segment.ElementCount() == 1 && !segment.HasValueAt(0)) {
+        // A tag alone is read as a segment with one empty element.
+        EdiSegment tagAlone(segment);
+        tagAlone.RemoveElement(0, false);
+        return EdiWriter::RenderSegment(tagAlone, out);
     }
     return EdiWriter::RenderSegment(segment, out);
 }

@@ -28,15 +28,17 @@ public:
     // An EDIFACT interchange begins with its UNA, the next one in the same output too.
     void RepeatServiceString() { serviceStringWritten_ = false; }
 
-    // The elements of the pending segment become those of the input's. Rules may be null.
+    // Writes a segment of the input under the new tag, or its own when that is empty. Rules may be
+    // null.
+    [[nodiscard]] int CopySegment(EdiSegment& segment, const std::string& newTag, bool isTrailer,
+                                  const RenamingRules* rules);
+    // The elements of the pending segment become those of the input's.
     [[nodiscard]] int CopyElements(const EdiSegment& source, const RenamingRules* rules);
     // What an interchange, group or message header says about delimiters becomes true.
     [[nodiscard]] int NameDelimiters(bool isa11IsSeparator);
 
     [[nodiscard]] int StartLoop(std::string_view name);
     [[nodiscard]] int EndLoop();
-    // The open loops, each followed by "/".
-    std::string LoopPath() const;
 
     std::shared_ptr<const SchemaTransactionSet> ResolveTransactionSchema(
         std::string_view transactionType) const override;
@@ -48,6 +50,8 @@ protected:
     int ReportWarning(const ValidationWarning& warning) override;
 
 private:
+    // Names of the open loops and the tag, with "/" between them.
+    std::string PathOf(const EdiSegment& segment) const;
     int ApplyRules(const EdiSegment& source, const RenamingRules& rules);
 
     EdiTranslatorCore& owner_;
