@@ -1,5 +1,6 @@
 // MB/s and peak memory of reading EDI files: with a callback for each segment, with schema and
-// validation, and with the whole document kept; beside parsers from npm on the same files.
+// validation, and with the whole document kept; beside parsers from npm on the same files. And of
+// translating them to XML and JSON, and from there back.
 //
 //     npm install --prefix /tmp/peers x12-parser ts-edifact simple-hl7
 //     edi_bench /tmp/peers
@@ -12,12 +13,14 @@
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 #include <fstream>
 #include <functional>
 
 #include "bench/EdiInput.h"
 #include "edi/engine/EdiEvents.h"
 #include "edi/engine/EdiReader.h"
+#include "edi/translate/EdiTranslatorCore.h"
 
 namespace {
 
@@ -30,7 +33,7 @@ struct Result {
 };
 
 // The work answers the seconds that it took; 0 for a failure.
-Result MeasureApart(const std::function<double()>& work) {
+Result MeasureApart(const std::function<double()>& work, double size = kSize) {
     Result best;
     for (int round = 0; round < kRounds; ++round) {
         int ends[2];
@@ -48,8 +51,8 @@ Result MeasureApart(const std::function<double()>& work) {
         close(ends[0]);
         rusage usage{};
         wait4(child, nullptr, 0, &usage);
-        if (answered && seconds > 0 && kSize / 1e6 / seconds > best.megabytesPerSecond) {
-            best = {kSize / 1e6 / seconds, static_cast<double>(usage.ru_maxrss) / 1e3};
+        if (answered && seconds > 0 && size / 1e6 / seconds > best.megabytesPerSecond) {
+            best = {size / 1e6 / seconds, static_cast<double>(usage.ru_maxrss) / 1e3};
         }
     }
     return best;
@@ -82,6 +85,27 @@ double Read(StandardId standard, const std::string& path, BuildDom tree, const c
     if (code != 0 || counter.segments == 0 || counter.warnings != 0) {
         std::fprintf(stderr, "%d %s, %d warnings\n", code, reader.LastErrorText(),
                      counter.warnings);
+        return 0;
+    }
+    return time.count();
+}
+
+// The formats are numbers of the translator components.
+double Translate(StandardId standard, int from, const std::string& input, int to,
+                 const std::string& output) {
+    EdiTranslatorCore translator(standard);
+    translator.SetInputFormat(from);
+    translator.SetOutputFormat(to);
+    translator.overwrite = true;
+    if (translator.SetInputFile(input.c_str()) != 0 ||
+        translator.SetOutputFile(output.c_str()) != 0) {
+        return 0;
+    }
+    const auto start = std::chrono::steady_clock::now();
+    const int code = translator.Translate();
+    const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
+    if (code != 0) {
+        std::fprintf(stderr, "%d %s\n", code, translator.LastErrorText());
         return 0;
     }
     return time.count();
@@ -145,6 +169,21 @@ int main(int argc, char** argv) {
             measure("schema and validation", BuildDom::Nothing, row.schema);
         }
         measure("whole document", BuildDom::Document, nullptr);
+
+        const int edi = EdiTranslatorCore(row.standard).GetInputFormat();
+        for (const int form : {0, 1}) {
+            const std::string document = path + ".form";
+            Print(row.name, form == 0 ? "to XML" : "to JSON",
+                  MeasureApart([&] { return Translate(row.standard, edi, path, form, document); }),
+                  {});
+            const auto size = static_cast<double>(std::filesystem::file_size(document));
+            Print(row.name, form == 0 ? "from XML" : "from JSON",
+                  MeasureApart(
+                      [&] { return Translate(row.standard, form, document, edi, "/dev/null"); },
+                      size),
+                  {});
+            std::remove(document.c_str());
+        }
         std::remove(path.c_str());
     }
 }
