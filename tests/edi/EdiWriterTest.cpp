@@ -32,53 +32,21 @@ TEST(EdiWriterTest, WritesWhatReadersAccept) {
 namespace {
 
 // As a translator embeds it.
-class CopyingWriter final : public EdiWriter {
+class EmbeddedWriter final : public EdiWriter {
 public:
-    explicit CopyingWriter(StandardId standard) {
-        isCopying_ = true;
+    explicit EmbeddedWriter(StandardId standard) {
         EXPECT_EQ(SelectStandard(static_cast<int>(standard)), 0);
     }
-    std::string text;
     int result = 0;
 
 private:
-    int WriteOutput(std::string_view segment, std::string_view suffix) override {
-        text.append(segment).append(suffix);
-        return result;
-    }
+    int WriteOutput(std::string_view, std::string_view) override { return result; }
 };
 
 }  // namespace
 
-TEST(EdiWriterTest, CopiesWhatHostsMayNotWrite) {
-    CopyingWriter writer(StandardId::Hl7);
-    ASSERT_EQ(writer.StartInterchangeHeader(""), 0);
-    for (const char* value : {"|", "^~\\&"}) {
-        ASSERT_EQ(writer.WriteElementValue(value), 0);
-    }
-    ASSERT_EQ(writer.StartTransactionHeader("ADT_A01"), 0);
-    ASSERT_EQ(writer.StartSegment({.path = "PID"}), 0);
-    ASSERT_EQ(writer.StartElement(), 0);
-    ASSERT_EQ(writer.WriteComponentString("A"), 0);
-    ASSERT_EQ(writer.StartRepetition(), 0);
-    ASSERT_EQ(writer.WriteComponentString(""), 0);
-    ASSERT_EQ(writer.WriteSubComponentString("B"), 0);
-    ASSERT_EQ(writer.WriteSubComponentString("C"), 0);
-    ASSERT_EQ(writer.EndTransaction(), 0);
-    // A trailer that was copied is not built once more.
-    ASSERT_EQ(writer.StartSegment({.path = "FTS", .isTrailer = true}), 0);
-    ASSERT_EQ(writer.WriteElementValue("1"), 0);
-    ASSERT_EQ(writer.WriteElementValue("the end"), 0);
-    ASSERT_EQ(writer.WriteElementValue("more than is defined"), 0);
-    ASSERT_EQ(writer.EndInterchange(), 0);
-    EXPECT_EQ(writer.text, "FHS|^~\\&\rMSH\rPID|A~B&C\rFTS|1|the end|more than is defined\r");
-    std::string_view own;
-    ASSERT_EQ(writer.GetOutputData(own), 0);
-    EXPECT_EQ(own, "");
-}
-
 TEST(EdiWriterTest, EndsTheCallWithTheFailureOfItsOwner) {
-    CopyingWriter writer(StandardId::X12);
+    EmbeddedWriter writer(StandardId::X12);
     ASSERT_EQ(writer.StartTransactionHeader("850"), 0);
     ASSERT_EQ(writer.WriteElementValue("850"), 0);
     ASSERT_EQ(writer.WriteElementValue("0001"), 0);

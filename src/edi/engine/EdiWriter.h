@@ -78,14 +78,6 @@ public:
     [[nodiscard]] int Flush();
 
 protected:
-    // Where the next part of the pending segment goes, from 0; -1 before the first one.
-    struct Cursor {
-        int element = 0;
-        int component = -1;
-        int subComponent = -1;
-        bool isStarted = false;  // between StartElement and CountPendingElement
-    };
-
     // --- What an embedded writer replaces ---
     // Appends the segment in the form that is written: here as EDI text.
     virtual int RenderSegment(const EdiSegment& segment, ByteString& out);
@@ -105,14 +97,8 @@ protected:
     [[nodiscard]] int WriteRaw(std::string_view text) { return WriteOutput(text, SuffixText()); }
     // Empty for the JSON form, whatever the host chose.
     std::string_view SuffixText() const;
-    [[nodiscard]] int CheckSegmentStarted();
     bool HasPendingSegment() const { return !pending_.Tag().empty(); }
     EdiSegment& PendingSegment() { return pending_; }
-
-    // A copy keeps what the input had: elements behind the last one that is defined, and
-    // repetitions in standards whose hosts may not write any.
-    bool isCopying_ = false;
-    Cursor cursor_;
 
     // --- Settings ---
     bool includeUna_ = true;
@@ -124,6 +110,14 @@ protected:
     bool serviceStringWritten_ = false;
 
 private:
+    // Where the next part of the pending segment goes, from 0; -1 before the first one.
+    struct Cursor {
+        int element = 0;
+        int component = -1;
+        int subComponent = -1;
+        bool isStarted = false;  // between StartElement and CountPendingElement
+    };
+
     static const struct SettingRow kSettings[];
     template <char EdiDelimiters::*kDelimiter>
     int ConfigDelimiter(const ConfigSetting& request, ByteString& reply);
@@ -146,6 +140,7 @@ private:
 
     int CheckLevel(const SegmentStart& start);
     void BeginSegment();
+    int CheckSegmentStarted();
     int WriteSegment(const EdiSegment& segment);
     int ValidateSegment(const EdiSegment& segment);
     void NoteWritten(const EdiSegment& segment);
@@ -166,6 +161,7 @@ private:
     int segments_ = 0;       // of the open transaction, header and trailer included
     int segmentNumber_ = 0;  // of the next segment
     int document_ = 0;       // changes with every document: a handler may have ended this one
+    Cursor cursor_;
     EdiSegment pending_;     // without a tag when there is none
     EdiSegment headers_[3];  // the trailers repeat their control numbers
     std::shared_ptr<const SchemaTransactionSet> schema_;

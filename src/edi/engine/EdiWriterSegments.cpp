@@ -170,7 +170,7 @@ int EdiWriter::CheckSegmentStarted() {
 int EdiWriter::StartElement() {
     RETURN_IF_ERROR(CountPendingElement());
     const SchemaSegment* definition = pending_.Definition();
-    if (!isCopying_ && definition != nullptr && cursor_.element >= definition->ElementCount()) {
+    if (definition != nullptr && cursor_.element >= definition->ElementCount()) {
         return ReportFailure(1010,
                              {"Transaction schema does not include a data element at position ",
                               std::to_string(cursor_.element)});
@@ -201,7 +201,7 @@ int EdiWriter::SkipElement() {
 
 int EdiWriter::StartRepetition() {
     RETURN_IF_ERROR(CheckSegmentStarted());
-    if (!isCopying_ && !Standard().AllowsRepetition()) {
+    if (!Standard().AllowsRepetition()) {
         return ReportFailure(kNoRepetition);
     }
     if (Standard().Delimiters().repetitionSeparator == 0) {

@@ -49,9 +49,15 @@ void EdiTranslatorCore::SetComponentType(int type) {
     }
 }
 
+// Null for a number that only the setting "ComponentType" can give.
+const StandardNumbers* EdiTranslatorCore::EdiRow() const {
+    return componentType_ < 0 ? nullptr
+                              : FindStandard(&StandardNumbers::translatorIndex, componentType_);
+}
+
 StandardId EdiTranslatorCore::EdiStandardId() const {
-    const StandardNumbers* row = FindStandard(&StandardNumbers::translatorIndex, componentType_);
-    return row == nullptr || componentType_ < 0 ? StandardId::X12 : row->id;
+    const StandardNumbers* row = EdiRow();
+    return row == nullptr ? StandardId::X12 : row->id;
 }
 
 void EdiTranslatorCore::SetFormat(Form& form, int format) {
@@ -68,8 +74,8 @@ int EdiTranslatorCore::GetFormat(Form form, int unknownStandard) const {
     if (form != Form::Edi) {
         return form == Form::Xml ? 0 : 1;
     }
-    const StandardNumbers* row = FindStandard(&StandardNumbers::translatorIndex, componentType_);
-    return row == nullptr || componentType_ < 0 ? unknownStandard : row->format;
+    const StandardNumbers* row = EdiRow();
+    return row == nullptr ? unknownStandard : row->format;
 }
 
 // Every choice of a standard also chooses that of the component.

@@ -91,6 +91,7 @@ private:
     void SetComponentType(int type);
     void SetFormat(Form& form, int format);
     int GetFormat(Form form, int unknownStandard) const;
+    const struct StandardNumbers* EdiRow() const;
     StandardId EdiStandardId() const;
     EdiDelimiters& OutputDelimiters();
     EdiFormSettings FormSettings() const;
