@@ -137,6 +137,7 @@ TEST(TranslatorTest, KeepsWhatIsUnusual) {
         {StandardId::Hl7,
          "FHS|^~\\&|A\rBHS|^~\\&|A\rMSH|^~\\&|A|B|C|D|2026||ADT^A01|1|P|2.3\r"
          "PID|1|A&B|C&D~E|F^G&H|x\\T\\y\\X0D\\|\rBTS|1|ok|more than is defined\rFTS|1\r"},
+        {StandardId::Hl7, "MSH|^~\\|A|B|C|D|2026||ADT^A01|1|P|2.3\rPID|1|A&B|C D\rPV1|\r"},
         {StandardId::Hl7, "MSH$%~\\#$A$B$C$D$2026$$ADT%A01$1$P$2.3\rPID$1$A#B%C$^&|\r"},
     };
     for (const auto& c : kCases) {

@@ -196,7 +196,10 @@ int RenderSegment(const EdiSegment& segment, const EdiDelimiters& delimiters, in
         if (separator != 0) {
             RETURN_IF_ERROR(out.AppendChar(separator));
         }
-        RETURN_IF_ERROR(RenderElementAt(segment, i, delimiters, keepAll, out));
+        // The encoding characters of an HL7 header: a blank added to them would be one more.
+        const bool namesDelimiters = i == firstElement && i > 0;
+        RETURN_IF_ERROR(namesDelimiters ? out.Append(segment.GetElement(i).Value())
+                                        : RenderElementAt(segment, i, delimiters, keepAll, out));
     }
     return delimiters.segmentTerminator == 0 ? 0 : out.AppendChar(delimiters.segmentTerminator);
 }

@@ -2,6 +2,7 @@
 
 #include "edi/translate/EdiTranslatorCore.h"
 #include "edi/translate/RenamingRules.h"
+#include "runtime/TextHelpers.h"
 
 namespace {
 
@@ -179,8 +180,10 @@ int TranslatorWriter::RenderSegment(const EdiSegment& segment, ByteString& out) 
             return ReportFailure(1099, {"Segment tag ", segment.Tag(), " contains a delimiter."});
         }
     }
-    if (segment.ElementCount() == 1 && !segment.HasValueAt(0)) {
-        // A tag alone is read as a segment with one empty element.
+    const char terminator = delimiters.segmentTerminator;
+    if (segment.ElementCount() == 1 && !segment.HasValueAt(0) && terminator != '\0' &&
+        !IsBlankChar(terminator)) {
+        // A tag alone is read as a segment with one empty element. On a line it would be dropped.
         EdiSegment tagAlone(segment);
         tagAlone.RemoveElement(0, false);
         return EdiWriter::RenderSegment(tagAlone, out);
