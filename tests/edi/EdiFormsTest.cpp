@@ -336,6 +336,24 @@ TEST(JsonFormTest, ReadsWhatOthersWrite) {
     }
 }
 
+TEST(FormsTest, ValuesAreInTheCodePageOfTheOwner) {
+    const std::string xml =
+        "<?xml version='1.0' encoding='UTF-8'?><Interchange><Meta><STX1>\xC3\xA9</STX1>"
+        "<a>&#233;</a><b><![CDATA[\xC3\xA9&#233;]]></b></Meta></Interchange>";
+    const std::string json = R"({"meta":{"STX1":"\u00e9","a":"\u00E9","b":"\u00e9&#233;"}})";
+    for (const auto& [codePage, character] : {std::pair{0U, "\xC3\xA9"}, {1252U, "\xE9"}}) {
+        for (const bool isXml : {true, false}) {
+            ParserLog log(isXml ? StandardId::XmlInput : StandardId::JsonInput);
+            log.owner.SetCodePage(codePage);
+            EXPECT_EQ(log.Parse(isXml ? xml : json), 0) << log.owner.LastErrorText();
+            const std::string c = character;
+            EXPECT_TRUE(log.log.starts_with("StartInterchange STX[" + c + "^.][" + c + "^.][" + c +
+                                            "&#233;^.]\n"))
+                << log.log;
+        }
+    }
+}
+
 TEST(XmlFormTest, TakesMetaFromTheSettings) {
     ParserLog log(StandardId::XmlInput);
     EdiFormSettings& settings = static_cast<EdiFormStandard&>(*log.standard).settings;

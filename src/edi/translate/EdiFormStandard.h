@@ -112,6 +112,8 @@ protected:
                 .fixedTagLength = -1};
     }
 
+    // Of the values in segments.
+    std::uint32_t CodePage() const { return Owner() == nullptr ? 0 : Owner()->GetCodePage(); }
     // The tag that the inner standard has for a header, or that of any other segment.
     std::string_view InnerTag(const EdiSegment& segment) const;
     // The delimiters as documents show them: those of a service string advice. Empty without any.

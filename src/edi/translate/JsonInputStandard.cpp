@@ -169,8 +169,7 @@ int JsonInputStandard::ReadScalar(std::string_view token) {
         token = token.substr(1, token.size() - 2);
         if (token.find('\\') != std::string_view::npos) {
             decoded_.Clear();
-            RETURN_IF_ERROR(AppendJsonDecoded(
-                token, Owner() == nullptr ? 0 : Owner()->GetCodePage(), decoded_));
+            RETURN_IF_ERROR(AppendJsonDecoded(token, CodePage(), decoded_));
             token = decoded_.View();
         }
     } else if (EqualsNoCase(token, "null")) {

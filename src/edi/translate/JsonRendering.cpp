@@ -67,10 +67,8 @@ public:
             out_.Add("\"", text, "\"");
             return 0;
         }
-        const ObjectBase* owner = standard_.Owner();
         ByteString escaped;
-        RETURN_IF_ERROR(JsonDocument::EscapeString(
-            text, owner == nullptr ? 0 : owner->GetCodePage(), true, escaped));
+        RETURN_IF_ERROR(JsonDocument::EscapeString(text, standard_.CodePage(), true, escaped));
         out_.Add("\"", escaped.View(), "\"");
         return 0;
     }

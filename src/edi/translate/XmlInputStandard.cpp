@@ -20,7 +20,7 @@ void XmlInputStandard::ApplySettings(XmlParser& parser) {
     parser.settings.preserveWhitespace = settings.preserveWhitespace;
     parser.settings.decodeReferences = true;
     parser.settings.keepOriginalText = false;
-    parser.settings.codePage = Owner() == nullptr ? 0 : Owner()->GetCodePage();
+    parser.settings.codePage = CodePage();
 }
 
 int XmlInputStandard::Fail(int code) {
@@ -42,7 +42,7 @@ int XmlInputStandard::ReadDocument(std::string_view block, std::size_t& used, Ed
         return failure_ != 0 ? failure_ : Fail(ReportParserFailure(code));
     }
     if (skipped_ && builder_.Current() == Scope::None) {
-        IgnoreDeclaredEncoding();
+        KeepUtf8();
     }
     step = skipped_ ? DocumentStep::Skipped : DocumentStep::More;
     if (builder_.HasSegment()) {
@@ -60,13 +60,9 @@ int XmlInputStandard::ReportParserFailure(int code) const {
     return builder_.IsFull() ? builder_.FailTooDeep() : ReportToOwner(kOutOfMemory);
 }
 
-// The declaration was read byte by byte, so the document is no UTF-16. Where values are UTF-8 too,
-// its bytes can stay as they are.
-void XmlInputStandard::IgnoreDeclaredEncoding() {
-    const std::uint32_t codePage = parser_.settings.codePage;
-    const bool isWide = std::string_view(parser_.GetEncodingName()).starts_with("UTF-") &&
-                        std::string_view(parser_.GetEncodingName()) != "UTF-8";
-    if (isWide || codePage == 0 || codePage == platform::kUtf8CodePage) {
+// The detour over references would only bring the bytes back, where values are UTF-8 too.
+void XmlInputStandard::KeepUtf8() {
+    if (platform::ResolveCodePage(parser_.settings.codePage) == platform::kUtf8CodePage) {
         parser_.SetDocumentEncoding({});
     }
 }

@@ -55,7 +55,7 @@ private:
     int ReadMeta(const std::string& document);
     std::string_view Attribute(std::string_view name) const;
     int ReportParserFailure(int code) const;
-    void IgnoreDeclaredEncoding();
+    void KeepUtf8();
     void ApplySettings(XmlParser& parser);
     // Keeps a failure apart from those of the parser.
     int Fail(int code);
