@@ -63,6 +63,7 @@ std::string RoundTrip(Translator& there, std::string_view input, int form, std::
     Translator back;
     back.suffix = there.suffix;
     back.Configure("PreserveWhitespace=True");
+    back.Configure(("JSONElementPrefix=" + there.Configure("JSONElementPrefix")).c_str());
     EXPECT_EQ(back.CopySchemasFrom(there), 0);
     back.SetInputFormat(form);
     back.SetOutputFormat(format);
@@ -95,7 +96,7 @@ TEST(TranslatorTest, BringsBackEveryByteOfAllStandards) {
         for (const int form : {kXml, kJson}) {
             for (const char* setting :
                  {"IncludeFooters=True", "IncludeFooters=False", "IncludeEmptyElements=False",
-                  "UseXMLComments=True", "JSONElementPrefix=", "ExpandQualifierValues=True"}) {
+                  "UseXMLComments=True", "JSONElementPrefix=__", "ExpandQualifierValues=True"}) {
                 for (const bool withSchema : {false, true}) {
                     SCOPED_TRACE(testing::Message()
                                  << c.name << (form == kXml ? " XML " : " JSON ") << setting
@@ -281,7 +282,17 @@ TEST(TranslatorTest, FilesAreReadBeforeTheyAreReplaced) {
     ASSERT_EQ(translator.Translate(), 0) << translator.LastErrorText();
     EXPECT_EQ(folder.Content("order"), sample);
 
+    // A failure to open leaves nothing behind.
+    ASSERT_EQ(translator.SetOutputFile(folder.At("missing/folder").c_str()), 0);
+    EXPECT_EQ(translator.Translate(), 3);
+    ASSERT_EQ(translator.SetOutputFile(""), 0);
+    translator.SetInputFormat(kX12);
+    translator.SetOutputFormat(kXml);
+    EXPECT_EQ(translator.Translate(), 0);
+    EXPECT_NE(translator.Output(), "");
+
     // A missing input leaves the output alone.
+    ASSERT_EQ(translator.SetOutputFile(other.c_str()), 0);
     ASSERT_EQ(translator.SetInputFile(folder.At("missing").c_str()), 0);
     EXPECT_EQ(translator.Translate(), 4);
     EXPECT_EQ(folder.Content("other"), sample);

@@ -184,6 +184,7 @@ int EdiTranslatorCore::PrepareTranslation() {
 
 int EdiTranslatorCore::RunTranslation() {
     const BusyScope scope(*this);
+    output_.reset();  // left by a run that ended without memory
     outputData_.Clear();
     // Handlers may change the properties meanwhile.
     const ByteString outputPath(outputFile_.View());
@@ -280,8 +281,9 @@ int EdiTranslatorCore::OpenOutputFile(std::string_view path) {
     if (code == kCodecFileExists) {
         return ReportFailure(kFileExists);
     }
+    RETURN_IF_ERROR(ReportStream(code));
     output_ = std::move(file);
-    return ReportStream(code);
+    return 0;
 }
 
 int EdiTranslatorCore::WriteOutput(std::string_view text, std::string_view suffixText) {
@@ -297,7 +299,7 @@ int EdiTranslatorCore::WriteOutput(std::string_view text, std::string_view suffi
 // Most of a file may be written only now.
 int EdiTranslatorCore::CloseOutput() {
     const std::unique_ptr<CodecStream> output = std::move(output_);
-    const int code = output == nullptr ? 0 : output->Flush();
+    const int code = output == nullptr ? 0 : output->CloseSource();
     return code == 0 ? 0 : ReportFailure(code, kWriteFailed);
 }
 
