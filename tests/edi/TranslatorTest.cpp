@@ -127,6 +127,14 @@ TEST(TranslatorTest, KeepsWhatIsUnusual) {
         {StandardId::X12, std::string(kIsa) + "GS*PO*S1*R1*20260709*1200*1*X*005010~GE*0*1~" +
                               "GS*PO*S1*R1*20260709*1200*2*X*005010~ST*850*1~BEG*A^B:C^D*  E  ~"
                               "SE*3*1~GE*1*2~IEA*2*000000001~"},
+        // an empty first repetition, a tag that is a word of the XML form
+        {StandardId::X12, std::string(kIsa) + "GS*PO*S1*R1*20260709*1200*1*X*005010~ST*850*1~"
+                                              "BEG*^A~Meta*1~SE*4*1~GE*1*1~IEA*1*000000001~"},
+        // ISA11 without a separator
+        {StandardId::X12,
+         "ISA*00*          *00*          *ZZ*SENDER         *ZZ*RECEIVER       "
+         "*260709*1200* *00501*000000001*0*P*:~GS*PO*S1*R1*20260709*1200*1*X*"
+         "005010~ST*850*1~N1*ST*New York~SE*3*1~GE*1*1~IEA*1*000000001~"},
         // no element at all, other separators than usual, a decimal comma
         {StandardId::Edifact, "UNA:+,? 'UNB+UNOC:3+A+B+1:2+3'UNH+1+X:D:1:UN'SRC'UNT+3+1'UNZ+1+3'"},
         {StandardId::Edifact,
@@ -249,6 +257,8 @@ TEST(TranslatorTest, TellsWhatIsWrong) {
          "Invalid input: Document contains an open functional group."},
         {kX12, kXml, isa + group + "ST*850*1~", 1015,
          "Invalid input: Document contains an open transaction set."},
+        {kX12, kXml, isa + group + "ST*850*1~/TransactionSet*1~", 1099,
+         "Segment tag /TransactionSet names a level of the output."},
         {kXml, kX12, "<a><b/></a>", 1014, "Invalid input: Document contains incomplete segments."},
     };
     for (const auto& c : kCases) {

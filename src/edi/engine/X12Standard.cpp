@@ -50,7 +50,8 @@ int X12Standard::ParseHeader(std::string_view text, EdiSegment& segment, bool& f
     delimiters.componentSeparator = FirstByte(segment.GetElement(15).Value());
     SetVersion(segment.GetElement(11).Value());
     const char isa11 = FirstByte(segment.GetElement(10).Value());
-    if (StrToInt(version_.Data()) > 403 && isa11IsSeparator_ && isa11 != 'U') {
+    // A blank stands for none, as in the other places: it would cut up all texts.
+    if (StrToInt(version_.Data()) > 403 && isa11IsSeparator_ && isa11 != 'U' && isa11 != ' ') {
         delimiters.repetitionSeparator = isa11;
     }
     segment.SetDelimiters(delimiters);

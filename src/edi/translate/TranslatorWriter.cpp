@@ -50,6 +50,11 @@ int TranslatorWriter::BeginOutput(StandardId output, StandardId inner,
 
 int TranslatorWriter::CopySegment(EdiSegment& segment, const std::string& newTag, bool isTrailer,
                                   const RenamingRules* rules) {
+    const std::string_view tag = newTag.empty() ? segment.Tag() : std::string_view(newTag);
+    if (form_ != nullptr && form_->Classify(tag) != Envelope::None) {
+        // A document could otherwise close levels that it never opened.
+        return ReportFailure(1099, {"Segment tag ", tag, " names a level of the output."});
+    }
     const bool isKnown = KnowsDefinition(segment);
     if (rules == nullptr && isKnown) {
         return WriteComplete(segment, isTrailer);
@@ -106,7 +111,8 @@ int TranslatorWriter::NameDelimiters(bool isa11IsSeparator) {
     if (Standard().Id() == StandardId::X12 && header.ElementCount() >= 16) {
         const std::string_view isa11 = header.GetElement(10).Value();
         const int version = StrToInt(header.GetElement(11).Value().data());
-        if (isa11IsSeparator && version >= kOldestVersionWithSeparator && isa11 != "U") {
+        if (isa11IsSeparator && version >= kOldestVersionWithSeparator && isa11 != "U" &&
+            isa11 != " ") {
             RETURN_IF_ERROR(
                 header.SetElementValue(10, delimiters.repetitionSeparator == '\0'
                                                ? "U"
@@ -181,8 +187,9 @@ int TranslatorWriter::RenderSegment(const EdiSegment& segment, ByteString& out) 
         }
     }
     const char terminator = delimiters.segmentTerminator;
-    if (segment.ElementCount() == 1 && !segment.HasValueAt(0) && terminator != '\0' &&
-        !IsBlankChar(terminator)) {
+    std::string_view value;
+    if (segment.ElementCount() == 1 && segment.GetPlainValue(0, value) && value.empty() &&
+        terminator != '\0' && !IsBlankChar(terminator)) {
         // A tag alone is read as a segment with one empty element. On a line it would be dropped.
         EdiSegment tagAlone(segment);
         tagAlone.RemoveElement(0, false);

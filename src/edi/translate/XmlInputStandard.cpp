@@ -138,13 +138,13 @@ int XmlInputStandard::OpenMember(std::string_view name) {
         ReadDelimiters(Attribute("Delimiters"));
         return OpenLevel(Scope::Interchange);
     }
-    if (name == "Meta") {
+    const std::string_view type = Attribute("type");
+    if (name == "Meta" && type.empty()) {
         return builder_.Open(builder_.NeedsHeader() ? Scope::Header : Scope::Ignored);
     }
     if (name == "FunctionalGroup" || name == "TransactionSet") {
         return OpenLevel(name == "TransactionSet" ? Scope::Transaction : Scope::Group);
     }
-    const std::string_view type = Attribute("type");
     const bool isLoop =
         type.empty() ? name.find("Loop") != std::string_view::npos : EqualsNoCase(type, "Loop");
     if (isLoop || EqualsNoCase(type, "TransactionSet")) {
