@@ -238,7 +238,6 @@ int EdiWriter::OpenTransaction(std::string_view type) {
         if (written.Id() == StandardId::Edifact) {
             static_cast<EdifactStandard&>(written).SetControllingAgency(controllingAgency_.View());
         }
-        segments_ = 1;
         RETURN_IF_ERROR(BeginHeader(
             standard.BuildTransactionHeader(schema_.get(), type, HeaderOf(Level::Transaction))));
     }
@@ -286,7 +285,7 @@ int EdiWriter::EndTransaction() {
     level_ = transactionOnly_ ? Level::None : levelBeforeTransaction_;
     if (Standard().HasTransactionTrailer()) {
         RETURN_IF_ERROR(WriteTrailer(Standard().BuildTransactionTrailer(
-            schema.get(), HeaderOf(Level::Transaction), pending_, ++segments_)));
+            schema.get(), HeaderOf(Level::Transaction), pending_, segments_ + 1)));
     }
     return transactionOnly_ && document == document_ ? CloseOutput() : 0;
 }

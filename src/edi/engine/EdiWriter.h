@@ -158,7 +158,7 @@ private:
     Level levelBeforeTransaction_ = Level::None;
     int groups_ = 0;
     int transactions_ = 0;
-    int segments_ = 0;       // of the open transaction, header and trailer included
+    int segments_ = 0;       // written in the open transaction, its header included
     int segmentNumber_ = 0;  // of the next segment
     int document_ = 0;       // changes with every document: a handler may have ended this one
     Cursor cursor_;

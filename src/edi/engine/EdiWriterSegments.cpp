@@ -75,7 +75,6 @@ int EdiWriter::StartSegment(const SegmentStart& start) {
         pending_.SetSegmentName(start.segmentName);
     }
     BeginSegment();
-    ++segments_;
     return 0;
 }
 
@@ -86,7 +85,6 @@ int EdiWriter::WriteComplete(EdiSegment& segment, bool isTrailer) {
         RETURN_IF_ERROR(Flush());
         RETURN_IF_ERROR(CheckLevel(start));
     }
-    ++segments_;
     const int number = segment.Number();
     segment.SetNumber(segmentNumber_++);
     const int code = WriteSegment(segment);
@@ -152,6 +150,7 @@ int EdiWriter::RenderSegment(const EdiSegment& segment, ByteString& out) {
 
 // Trailers are built from the headers as the host completed them.
 void EdiWriter::NoteWritten(const EdiSegment& segment) {
+    ++segments_;
     if (level_ != Level::None && segment.Tag() == HeaderOf(level_).Tag()) {
         HeaderOf(level_) = segment;
     }

@@ -359,6 +359,13 @@ TEST(WritersTest, EndsWhatIsOpenBeforeItStartsTheNext) {
     }
 }
 
+TEST(WritersTest, CountsNoSegmentThatWasRefused) {
+    WriterHost writer;
+    ASSERT_EQ(writer.Run("StartTransaction 850\n|850|0001\n+BEG|a~b\nEndSegment"), 1099);
+    ASSERT_EQ(writer.Run("EndInterchange"), 0);
+    EXPECT_EQ(writer.Output(), "ST*850*0001~SE*2*0001~");
+}
+
 // The second document has no UNA, unless its separators are unusual.
 TEST(WritersTest, WritesTheServiceStringWhereItIsNeeded) {
     const std::string document = "StartInterchange\n|UNOC:3|S:|R:|260709:1200|42\nEndInterchange\n";
