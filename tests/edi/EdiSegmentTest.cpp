@@ -95,6 +95,18 @@ TEST(EdiSegmentTest, RendersWithOrWithoutEmptyEnds) {
     EXPECT_EQ(Render(segment, StandardId::Tradacoms, false), "N1=ST+A'");
 }
 
+TEST(EdiSegmentTest, RendersPartsThatTheSchemaDoesNotKnow) {
+    SchemaSegment definition;
+    definition.AddSimpleElement("PID.1", SchemaDataType::AN, 0, 9, true);
+    definition.AddComposite("PID.2", true).AddComponent(SchemaDataType::AN, 0, 9, true);
+    EdiSegment segment;
+    ASSERT_EQ(segment.SetTag("PID"), 0);
+    ASSERT_EQ(segment.SetComponentValue(0, 1, "a"), 0);
+    ASSERT_EQ(segment.SetSubComponentValue(1, 0, 1, "b"), 0);
+    segment.BindDefinition(&definition);
+    EXPECT_EQ(Render(segment, StandardId::Hl7, true), "PID|^a|&b\r");
+}
+
 TEST(EdiSegmentTest, FormatsValuesByDataType) {
     const EdiDelimiters edifact = TableOf(StandardId::Edifact).delimiters;
     const EdiDelimiters hl7 = TableOf(StandardId::Hl7).delimiters;

@@ -62,15 +62,14 @@ int ReportDelimiter(char byte, ObjectBase* owner) {
 
 int RenderComponentValue(const EdiComponentValue& component, const EdiDelimiters& delimiters,
                          bool keepAll, ObjectBase* owner, ByteString& out) {
-    const SchemaElement* definition = component.Definition();
-    if (!component.IsComposite()) {
+    // Documents may have parts where the schema knows of none, and the other way round.
+    if (!component.FirstSubComponent()) {
+        const SchemaElement* definition =
+            component.IsComposite() ? nullptr : component.Definition();
         const bool optional = definition == nullptr || definition->IsOptional();
         return optional && component.Value().empty()
                    ? 0
                    : FormatValue(definition, component.Value(), delimiters, owner, out);
-    }
-    if (!component.FirstSubComponent()) {
-        return FormatValue(nullptr, component.Value(), delimiters, owner, out);
     }
     int left = keepAll ? component.SubComponentCount() : component.TrimmedSubComponentCount();
     for (EdiComponentValue child = component.FirstSubComponent(); left > 0; child = child.Next()) {
@@ -171,7 +170,7 @@ int FormatValue(const SchemaElement* definition, std::string_view value,
 
 int RenderElementValue(const EdiElement& element, const EdiDelimiters& delimiters, bool keepAll,
                        ObjectBase* owner, ByteString& out) {
-    if (!element.IsComposite()) {
+    if (!element.IsComposite() && !element.FirstComponent()) {
         return element.IsOptional() && element.Value().empty()
                    ? 0
                    : FormatValue(element.Definition(), element.Value(), delimiters, owner, out);
