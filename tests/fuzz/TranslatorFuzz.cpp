@@ -74,8 +74,12 @@ private:
     int events_ = 0;
 };
 
-// The forms cannot show every byte, and dates or numbers are not escaped.
+// The forms cannot show every byte, and dates or numbers are not escaped: HL7, whose headers may
+// all name other delimiters, then splits them elsewhere.
 bool IsReasonable(std::string_view text, const EdiDelimiters& delimiters) {
+    if (delimiters.escapeStyle == EscapeStyle::Hl7) {
+        return false;
+    }
     for (const char byte : {delimiters.elementSeparator, delimiters.componentSeparator,
                             delimiters.subComponentSeparator, delimiters.repetitionSeparator,
                             delimiters.releaseCharacter, delimiters.segmentTerminator}) {

@@ -141,7 +141,8 @@ private:
     int CheckLevel(const SegmentStart& start);
     void BeginSegment();
     int CheckSegmentStarted();
-    int WriteSegment(const EdiSegment& segment);
+    // Data needs none of what headers and trailers need.
+    int WriteSegment(const EdiSegment& segment, bool isData = false);
     int ValidateSegment(const EdiSegment& segment);
     void NoteWritten(const EdiSegment& segment);
 

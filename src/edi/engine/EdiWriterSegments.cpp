@@ -87,7 +87,7 @@ int EdiWriter::WriteComplete(EdiSegment& segment, bool isTrailer) {
     }
     const int number = segment.Number();
     segment.SetNumber(segmentNumber_++);
-    const int code = WriteSegment(segment);
+    const int code = WriteSegment(segment, !isTrailer);
     segment.SetNumber(number);
     return code;
 }
@@ -113,9 +113,9 @@ int EdiWriter::Flush() {
     return code;
 }
 
-int EdiWriter::WriteSegment(const EdiSegment& segment) {
+int EdiWriter::WriteSegment(const EdiSegment& segment, bool isData) {
     const int document = document_;
-    RETURN_IF_ERROR(Standard().CheckControlNumberPresent(segment));
+    RETURN_IF_ERROR(isData ? 0 : Standard().CheckControlNumberPresent(segment));
     RETURN_IF_ERROR(ValidateSegment(segment));
     if (document != document_) {
         return ReportFailure(kDocumentEnded);
@@ -123,7 +123,10 @@ int EdiWriter::WriteSegment(const EdiSegment& segment) {
     ByteString text = std::move(rendered_);
     int code = RenderSegment(segment, text);
     if (code == 0) {
-        NoteWritten(segment);
+        ++segments_;
+        if (!isData) {
+            NoteWritten(segment);
+        }
         code = WriteOutput(text.View(), SuffixText());
     }
     text.Recycle();
@@ -150,7 +153,6 @@ int EdiWriter::RenderSegment(const EdiSegment& segment, ByteString& out) {
 
 // Trailers are built from the headers as the host completed them.
 void EdiWriter::NoteWritten(const EdiSegment& segment) {
-    ++segments_;
     if (level_ != Level::None && segment.Tag() == HeaderOf(level_).Tag()) {
         HeaderOf(level_) = segment;
     }

@@ -35,8 +35,7 @@ void EdiFormStandard::SelectInnerStandard(StandardId id) {
 
 // --- What documents tell ---
 
-std::string_view EdiFormStandard::InnerTag(const EdiSegment& segment) const {
-    const Envelope which = Classify(segment.Tag());
+std::string_view EdiFormStandard::InnerTag(const EdiSegment& segment, Envelope which) const {
     return which == Envelope::None || inner_ == nullptr ? segment.Tag() : inner_->Tag(which);
 }
 

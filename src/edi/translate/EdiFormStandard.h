@@ -115,7 +115,7 @@ protected:
     // Of the values in segments.
     std::uint32_t CodePage() const { return Owner() == nullptr ? 0 : Owner()->GetCodePage(); }
     // The tag that the inner standard has for a header, or that of any other segment.
-    std::string_view InnerTag(const EdiSegment& segment) const;
+    std::string_view InnerTag(const EdiSegment& segment, Envelope which) const;
     // The delimiters as documents show them: those of a service string advice. Empty without any.
     [[nodiscard]] int DescribeDelimiters(ByteString& out) const;
     // Takes them from a new document; they hold from its header on.

@@ -140,7 +140,7 @@ int JsonInputStandard::RenderSegment(const EdiSegment& segment, ByteString& out)
     RETURN_IF_ERROR(which == Envelope::None ? StartSegment(segment, writer)
                                             : StartHeader(segment, which, writer));
     RETURN_IF_ERROR(
-        SegmentWalk<Writer>(settings, writer).WriteElements(segment, InnerTag(segment)));
+        SegmentWalk<Writer>(settings, writer).WriteElements(segment, InnerTag(segment, which)));
     writer.Close('}');
     return text_.MoveTo(out);
 }

@@ -146,7 +146,7 @@ int XmlInputStandard::RenderSegment(const EdiSegment& segment, ByteString& out) 
                                             : StartLevel(segment, which, hasElements, writer));
     if (hasElements) {
         RETURN_IF_ERROR(
-            SegmentWalk<Writer>(settings, writer).WriteElements(segment, InnerTag(segment)));
+            SegmentWalk<Writer>(settings, writer).WriteElements(segment, InnerTag(segment, which)));
         writer.Add("</", name, ">");
     }
     return text_.MoveTo(out);
