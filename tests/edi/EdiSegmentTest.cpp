@@ -107,6 +107,19 @@ TEST(EdiSegmentTest, RendersPartsThatTheSchemaDoesNotKnow) {
     EXPECT_EQ(Render(segment, StandardId::Hl7, true), "PID|^a|&b\r");
 }
 
+TEST(EdiSegmentTest, KeepsTheColumnsOfRecordsWithoutSeparators) {
+    SchemaSegment definition;
+    definition.AddSimpleElement("51101", SchemaDataType::A, 3, 3, true);
+    definition.AddSimpleElement("51102", SchemaDataType::N, 2, 2, true);
+    definition.AddSimpleElement("51103", SchemaDataType::N, 2, 2, true);
+    EdiSegment segment;
+    ASSERT_EQ(segment.SetTag("511"), 0);
+    ASSERT_EQ(segment.SetElementValue(0, "A"), 0);
+    ASSERT_EQ(segment.SetElementValue(2, "7"), 0);
+    segment.BindDefinition(&definition);
+    EXPECT_EQ(Render(segment, StandardId::Vda, true), "511A    07");
+}
+
 TEST(EdiSegmentTest, FormatsValuesByDataType) {
     const EdiDelimiters edifact = TableOf(StandardId::Edifact).delimiters;
     const EdiDelimiters hl7 = TableOf(StandardId::Hl7).delimiters;

@@ -159,6 +159,17 @@ TEST(TranslatorTest, KeepsWhatIsUnusual) {
     }
 }
 
+TEST(TranslatorTest, KeepsTheBlanksOfRecordsWithoutSeparators) {
+    const std::string record = "511  110259012  00001  ";
+    Translator there(StandardId::Vda);
+    ASSERT_EQ(there.Run(record), 0) << there.LastErrorText();
+    Translator back(StandardId::Vda);
+    back.SetInputFormat(kXml);
+    back.SetOutputFormat(there.GetInputFormat());
+    ASSERT_EQ(back.Run(there.Output()), 0) << back.LastErrorText();
+    EXPECT_EQ(back.Output(), record);
+}
+
 TEST(TranslatorTest, HeadersNameTheDelimitersInForce) {
     const std::string group =
         "GS*PO*S1*R1*20260709*1200*1*X*005010~ST*850*1~BEG*A:B^C~SE*3*1~GE*1*1~";

@@ -96,11 +96,23 @@ int RenderElement(const EdiElement& element, const EdiDelimiters& delimiters, bo
     return 0;
 }
 
+// In records without separators only its position tells a field from others.
+int RenderField(const SchemaElement& definition, std::string_view value,
+                const EdiDelimiters& delimiters, ByteString& out) {
+    const std::int64_t start = out.Length();
+    RETURN_IF_ERROR(value.empty() ? 0 : FormatValue(&definition, value, delimiters, nullptr, out));
+    const std::int64_t missing = definition.GetMaxLength() - (out.Length() - start);
+    return missing > 0 ? out.AppendRepeat(missing, ' ') : 0;
+}
+
 int RenderElementAt(const EdiSegment& segment, int index, const EdiDelimiters& delimiters,
                     bool keepAll, ByteString& out) {
     std::string_view value;
     const SchemaSegment* bound = segment.Definition();
     const SchemaElement* definition = bound == nullptr ? nullptr : bound->GetElement(index);
+    if (delimiters.elementSeparator == 0 && definition != nullptr) {
+        return RenderField(*definition, segment.GetElement(index).Value(), delimiters, out);
+    }
     const bool isPlain = segment.GetPlainValue(index, value) &&
                          (definition == nullptr || !definition->IsComposite());
     if (!isPlain) {

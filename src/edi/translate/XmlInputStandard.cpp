@@ -16,8 +16,14 @@ void XmlInputStandard::RestartDocument() {
     skipped_ = false;
 }
 
+// Blanks hold the places of fields in records without separators.
+bool XmlInputStandard::KeepsBlanks() const {
+    const EdiStandard* inner = GetInnerStandard();
+    return settings.preserveWhitespace || (inner != nullptr && inner->GetFixedTagLength() > 0);
+}
+
 void XmlInputStandard::ApplySettings(XmlParser& parser) {
-    parser.settings.preserveWhitespace = settings.preserveWhitespace;
+    parser.settings.preserveWhitespace = KeepsBlanks();
     parser.settings.decodeReferences = true;
     parser.settings.keepOriginalText = false;
     parser.settings.codePage = CodePage();
@@ -90,7 +96,7 @@ int XmlInputStandard::OnText(std::string_view text) {
 }
 
 int XmlInputStandard::OnIgnorableWhitespace(std::string_view text) {
-    return settings.preserveWhitespace ? OnText(text) : 0;
+    return KeepsBlanks() ? OnText(text) : 0;
 }
 
 int XmlInputStandard::OnSpecialSection(std::string_view, std::string_view content) {

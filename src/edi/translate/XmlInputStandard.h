@@ -56,6 +56,7 @@ private:
     std::string_view Attribute(std::string_view name) const;
     int ReportParserFailure(int code) const;
     void KeepUtf8();
+    bool KeepsBlanks() const;
     void ApplySettings(XmlParser& parser);
     // Keeps a failure apart from those of the parser.
     int Fail(int code);
