@@ -195,10 +195,10 @@ int EdiWriter::OpenInterchange(std::string_view version) {
     RETURN_IF_ERROR(OpenOutput());
     standard.SetVersion(version);
     level_ = Level::Interchange;
-    RETURN_IF_ERROR(WriteServiceString());
-    return standard.HasHeaderInData()
-               ? BeginHeader(standard.BuildInterchangeHeader(HeaderOf(Level::Interchange)))
-               : 0;
+    RETURN_IF_ERROR(standard.HasHeaderInData()
+                        ? BeginHeader(standard.BuildInterchangeHeader(HeaderOf(Level::Interchange)))
+                        : 0);
+    return WriteServiceString();  // goes out first; its handler may end the document
 }
 
 int EdiWriter::WriteServiceString() {
@@ -215,8 +215,8 @@ int EdiWriter::WriteServiceString() {
 }
 
 int EdiWriter::OpenGroup() {
+    RETURN_IF_ERROR(FlushBeforeHeader(Level::Interchange));
     RETURN_IF_ERROR(OpenOutput());
-    RETURN_IF_ERROR(FlushBeforeHeader());
     level_ = Level::Group;
     transactions_ = 0;
     ++groups_;
@@ -224,8 +224,8 @@ int EdiWriter::OpenGroup() {
 }
 
 int EdiWriter::OpenTransaction(std::string_view type) {
+    RETURN_IF_ERROR(FlushBeforeHeader(Level::Group));
     RETURN_IF_ERROR(OpenOutput());
-    RETURN_IF_ERROR(FlushBeforeHeader());
     EdiStandard& standard = Standard();
     schema_ = ResolveTransactionSchema(type);
     levelBeforeTransaction_ = level_;
@@ -250,12 +250,13 @@ int EdiWriter::OpenTransaction(std::string_view type) {
 }
 
 // HL7 messages may stand alone: a file header without elements was never meant to be written.
-int EdiWriter::FlushBeforeHeader() {
+int EdiWriter::FlushBeforeHeader(Level outer) {
     if (level_ == Level::Interchange && Standard().Id() == StandardId::Hl7 &&
         pending_.ElementCount() == 0) {
         pending_.Reset();
     }
-    return Flush();
+    RETURN_IF_ERROR(Flush());
+    return CloseLevelsAbove(outer);  // a handler may have opened them anew
 }
 
 int EdiWriter::BeginHeader(int built) {

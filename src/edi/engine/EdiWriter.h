@@ -128,7 +128,7 @@ private:
     int OpenInterchange(std::string_view version);
     int OpenGroup();
     int OpenTransaction(std::string_view type);
-    int FlushBeforeHeader();
+    int FlushBeforeHeader(Level outer);
     int BeginHeader(int built);
     int WriteServiceString();
 

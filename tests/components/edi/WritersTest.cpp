@@ -478,6 +478,7 @@ TEST(WritersTest, LetsHandlersCallTheWriter) {
         int at;  // event
     } kCases[] = {
         {"StartSegment REF", QUORVELEDI_X12WRITER_ON_OUTPUT},
+        {"StartTransaction 850", QUORVELEDI_X12WRITER_ON_OUTPUT},
         {"EndInterchange", QUORVELEDI_X12WRITER_ON_OUTPUT},
         {"StartInterchange 00401", QUORVELEDI_X12WRITER_ON_OUTPUT},
         {"Reset", QUORVELEDI_X12WRITER_ON_OUTPUT},
@@ -505,6 +506,12 @@ TEST(WritersTest, LetsHandlersCallTheWriter) {
         ASSERT_EQ(writer.Run("Reset\n" + std::string(kX12Header) + "EndInterchange"), 0);
         EXPECT_EQ(writer.Output(), std::string(kIsa) + "IEA*0*000000001~");
     }
+
+    // The service string is told before the header is written.
+    WriterHost writer(EXPORTS_OF(EDIFACTWriter));
+    writer.handler = [&](int, void**) { return writer.Run("Reset"); };
+    EXPECT_EQ(writer.Run("StartInterchange"), 0);
+    EXPECT_EQ(writer.Run("SkipElement"), 1010);
 }
 
 TEST(WritersTest, GoesWhenAHandlerDestroysIt) {
