@@ -211,7 +211,7 @@ int EdiWriter::WriteServiceString() {
     serviceStringWritten_ = true;
     ByteString advice;
     RETURN_IF_ERROR(Standard().GetServiceStringAdvice(advice));
-    return advice.IsEmpty() ? 0 : WriteRaw(advice.View());
+    return WriteRaw(advice.View());
 }
 
 int EdiWriter::OpenGroup() {

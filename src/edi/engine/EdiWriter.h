@@ -93,8 +93,10 @@ protected:
     bool KnowsDefinition(const EdiSegment& segment) const {
         return schema_ == nullptr || segment.Definition() != nullptr;
     }
-    // Writes a text between segments, with the suffix.
-    [[nodiscard]] int WriteRaw(std::string_view text) { return WriteOutput(text, SuffixText()); }
+    // Writes a text between segments, with the suffix; nothing for an empty one.
+    [[nodiscard]] int WriteRaw(std::string_view text) {
+        return text.empty() ? 0 : WriteOutput(text, SuffixText());
+    }
     // Empty for the JSON form, whatever the host chose.
     std::string_view SuffixText() const;
     bool HasPendingSegment() const { return !pending_.Tag().empty(); }

@@ -137,7 +137,7 @@ int TranslatorWriter::StartLoop(std::string_view name) {
     // A handler may change the schema while the segment before goes out.
     loops_.emplace_back(name);
     RETURN_IF_ERROR(Flush());
-    if (form_ == nullptr || loops_.back() == "*") {
+    if (form_ == nullptr) {
         return 0;
     }
     ByteString text;
@@ -152,7 +152,7 @@ int TranslatorWriter::EndLoop() {
     RETURN_IF_ERROR(Flush());
     const std::string name = std::move(loops_.back());
     loops_.pop_back();
-    if (form_ == nullptr || name == "*") {
+    if (form_ == nullptr) {
         return 0;
     }
     ByteString text;

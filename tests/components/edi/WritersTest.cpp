@@ -395,7 +395,9 @@ TEST(WritersTest, KeepsPropertiesAndSettingsWithinTheirRules) {
     ASSERT_EQ(writer.Config("ElementDelimiter"), 0);
     EXPECT_EQ(writer.Reply(), "+");
     writer.output.clear();
-    ASSERT_EQ(writer.Run("StartTransaction 1\n|1|2\nEndSegment\nWriteElementString"), 1010);
+    ASSERT_EQ(
+        writer.Run("WriteTransaction\nStartTransaction 1\n|1|2\nEndSegment\nWriteElementString"),
+        1010);
     EXPECT_TRUE(writer.output.ends_with("~\n\r\n\nST+1+2~\n\r\n\n")) << writer.output;
 
     // Reset drops the document; settings and delimiters stay.
