@@ -13,12 +13,8 @@ bool IsOptionalDefinition(const SchemaElement* definition) {
 
 // --- EdiComponentValue ---
 
-std::string_view EdiComponentValue::Value() const {
-    return segment_->ValueOf(part_);
-}
-
-const SchemaElement* EdiComponentValue::Definition() const {
-    return parent_ != nullptr && parent_->IsComposite() ? parent_->GetComponent(index_) : nullptr;
+const SchemaElement* EdiComponentValue::FindDefinition() const {
+    return parent_->IsComposite() ? parent_->GetComponent(index_) : nullptr;
 }
 
 std::string_view EdiComponentValue::GetName() const {
@@ -33,27 +29,6 @@ std::string_view EdiComponentValue::GetName() const {
 bool EdiComponentValue::IsComposite() const {
     const SchemaElement* definition = Definition();
     return definition != nullptr ? definition->IsComposite() : SubComponentCount() > 0;
-}
-
-EdiComponentValue EdiComponentValue::Next() const {
-    // A repetition that stands for its only component has no sibling.
-    if (segment_->parts_[part_].level < EdiSegment::kComponent) {
-        return {};
-    }
-    const std::uint32_t next = segment_->EndOfChildren(part_);
-    if (next >= segment_->PartCount() ||
-        segment_->parts_[next].level != segment_->parts_[part_].level) {
-        return {};
-    }
-    return {segment_, next, parent_, index_ + 1};
-}
-
-EdiComponentValue EdiComponentValue::FirstSubComponent() const {
-    const bool isComponent = segment_->parts_[part_].level == EdiSegment::kComponent;
-    if (!isComponent || !segment_->HasChildren(part_)) {
-        return {};
-    }
-    return {segment_, part_ + 1, Definition(), 0};
 }
 
 EdiComponentValue EdiComponentValue::GetSubComponent(int index) const {
@@ -114,26 +89,12 @@ bool EdiElement::IsOptional() const {
     return IsOptionalDefinition(Definition());
 }
 
-EdiElement EdiElement::FirstRepetition() const {
-    return {segment_, element_, segment_->starts_[element_]};
-}
-
-EdiElement EdiElement::NextRepetition() const {
-    const std::uint32_t next = segment_->EndOfChildren(part_);
-    return next < segment_->EndOfElement(element_) ? EdiElement(segment_, element_, next)
-                                                   : EdiElement();
-}
-
 int EdiElement::RepetitionCount() const {
     int count = 0;
     for (EdiElement each = FirstRepetition(); each; each = each.NextRepetition()) {
         ++count;
     }
     return count;
-}
-
-std::string_view EdiElement::Value() const {
-    return segment_->ValueOf(part_);
 }
 
 bool EdiElement::HasValue() const {

@@ -170,10 +170,7 @@ int EdiSegment::TrimmedElementCount() const {
     return count;
 }
 
-std::string_view EdiSegment::ValueOf(std::uint32_t part) const {
-    if (!HasChildren(part)) {
-        return TextOf(part);
-    }
+std::string_view EdiSegment::JoinedTextOf(std::uint32_t part) const {
     std::string& joined = NeedExtras().joined[part];
     if (joined.empty()) {
         AppendJoined(part, joined);

@@ -37,7 +37,9 @@ public:
     std::string_view Value() const;
     // The id of the definition, or its alias when schema names are asked for; empty when unbound.
     std::string_view GetName() const;
-    const SchemaElement* Definition() const;
+    const SchemaElement* Definition() const {
+        return parent_ == nullptr ? nullptr : FindDefinition();
+    }
     // By its definition; without one, whether it has sub-components.
     bool IsComposite() const;
     // The next one of the same parent. Use it for loops: access by index counts from the start.
@@ -54,6 +56,7 @@ private:
     EdiComponentValue(const EdiSegment* segment, std::uint32_t part, const SchemaElement* parent,
                       int index)
         : segment_(segment), part_(part), index_(index), parent_(parent) {}
+    const SchemaElement* FindDefinition() const;
 
     const EdiSegment* segment_ = nullptr;
     std::uint32_t part_ = 0;
@@ -250,7 +253,10 @@ private:
         }
         return next;
     }
-    std::string_view ValueOf(std::uint32_t part) const;
+    std::string_view ValueOf(std::uint32_t part) const {
+        return HasChildren(part) ? JoinedTextOf(part) : TextOf(part);
+    }
+    std::string_view JoinedTextOf(std::uint32_t part) const;
     // Whether the part or one below it has text.
     bool HasContent(std::uint32_t part) const;
     void AppendJoined(std::uint32_t part, std::string& out) const;
@@ -289,3 +295,44 @@ private:
     std::array<LastChild, 2> lastChildren_;
     mutable std::unique_ptr<Extras> extras_;
 };
+
+// --- What loops over the parts of a segment call for each of them ---
+
+inline std::string_view EdiComponentValue::Value() const {
+    return segment_->ValueOf(part_);
+}
+
+inline EdiComponentValue EdiComponentValue::Next() const {
+    // A repetition that stands for its only component has no sibling.
+    if (segment_->parts_[part_].level < EdiSegment::kComponent) {
+        return {};
+    }
+    const std::uint32_t next = segment_->EndOfChildren(part_);
+    if (next >= segment_->PartCount() ||
+        segment_->parts_[next].level != segment_->parts_[part_].level) {
+        return {};
+    }
+    return {segment_, next, parent_, index_ + 1};
+}
+
+inline EdiComponentValue EdiComponentValue::FirstSubComponent() const {
+    const bool isComponent = segment_->parts_[part_].level == EdiSegment::kComponent;
+    if (!isComponent || !segment_->HasChildren(part_)) {
+        return {};
+    }
+    return {segment_, part_ + 1, Definition(), 0};
+}
+
+inline EdiElement EdiElement::FirstRepetition() const {
+    return {segment_, element_, segment_->starts_[element_]};
+}
+
+inline EdiElement EdiElement::NextRepetition() const {
+    const std::uint32_t next = segment_->EndOfChildren(part_);
+    return next < segment_->EndOfElement(element_) ? EdiElement(segment_, element_, next)
+                                                   : EdiElement();
+}
+
+inline std::string_view EdiElement::Value() const {
+    return segment_->ValueOf(part_);
+}

@@ -126,7 +126,7 @@ int EdiSegmentScanner::Scan(std::string_view block, std::size_t textLength, std:
 
 std::size_t EdiSegmentScanner::ScanTag(std::string_view block, std::size_t textLength, Step& step) {
     const auto& actions = actions_[kInTag];
-    for (std::size_t at = 0; at < block.size(); ++at) {
+    for (std::size_t at = TakePlainTag(block, textLength); at < block.size(); ++at) {
         const char byte = block[at];
         const bool escaped = escape_.IsActive() && escape_.Takes(byte, delimiters_);
         const std::uint16_t action = escaped ? 0 : actions[static_cast<unsigned char>(byte)];
@@ -158,6 +158,25 @@ std::size_t EdiSegmentScanner::ScanTag(std::string_view block, std::size_t textL
     return block.size();
 }
 
+// Takes the first letters of a new tag, which mostly are the whole tag, and the line end before
+// them. Answers how many bytes that were.
+std::size_t EdiSegmentScanner::TakePlainTag(std::string_view block, std::size_t textLength) {
+    const auto isNext = [&](std::size_t at, std::uint16_t action) {
+        return at < block.size() &&
+               actions_[kInTag][static_cast<unsigned char>(block[at])] == action;
+    };
+    std::size_t at = 0;
+    if (tag_.empty()) {
+        while (isNext(at, kSkip)) {
+            ++at;
+        }
+        for (tagOffset_ = textLength + at; isNext(at, 0); ++at) {
+            tag_.push_back(block[at]);
+        }
+    }
+    return at;
+}
+
 void EdiSegmentScanner::EndTag(std::size_t offset) {
     if (tagHasEscapes_) {
         tag_.resize(UnescapeInPlace(tag_.data(), tag_.size(), delimiters_));
@@ -180,6 +199,7 @@ void EdiSegmentScanner::OpenElement(std::size_t offset) {
 std::size_t EdiSegmentScanner::ScanData(std::string_view block, std::size_t textLength,
                                         Step& step) {
     constexpr std::uint16_t kNextElement = std::uint16_t{kInElement} | kClose | kAddElement;
+    constexpr std::uint16_t kNextComponent = std::uint16_t{kInComponent} | kClose;
     const char* const data = block.data();
     const std::size_t size = block.size();
     std::size_t at = 0;
@@ -201,6 +221,11 @@ std::size_t EdiSegmentScanner::ScanData(std::string_view block, std::size_t text
         if (action == kNextElement && state_ == kInElement) {
             parts_.back().length = offset - tokenStart_;
             OpenElement(offset + 1);
+            continue;
+        }
+        if (action == kNextComponent && state_ == kInComponent) {
+            parts_.push_back({tokenStart_, offset - tokenStart_, EdiSegment::kComponent});
+            tokenStart_ = offset + 1;
             continue;
         }
         if (action == kEscape) {

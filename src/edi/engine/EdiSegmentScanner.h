@@ -57,6 +57,7 @@ private:
     static std::uint16_t TagAction(const EdiDelimiters& delimiters, char byte);
     static std::uint16_t DataAction(const EdiDelimiters& delimiters, State state, char byte);
     std::size_t ScanTag(std::string_view block, std::size_t textLength, Step& step);
+    std::size_t TakePlainTag(std::string_view block, std::size_t textLength);
     std::size_t ScanData(std::string_view block, std::size_t textLength, Step& step);
     void EndTag(std::size_t offset);
     void ClosePart(std::uint16_t action, std::size_t offset);

@@ -1,5 +1,7 @@
 #include "edi/engine/EdiStandard.h"
 
+#include <algorithm>
+
 #include "edi/engine/EdifactStandard.h"
 #include "edi/engine/Hl7Standard.h"
 #include "edi/engine/TradacomsStandard.h"
@@ -16,7 +18,8 @@ constexpr std::string_view kNamespaceUri = "urn:quorveledi:edi";
 
 }  // namespace
 
-EdiStandard::EdiStandard(const StandardTable& table) : table_(table), tags_(table.tags) {
+EdiStandard::EdiStandard(const StandardTable& table) : table_(table) {
+    SetTags(table.tags);
     EdiStandard::Restart();
 }
 
@@ -32,10 +35,16 @@ void EdiStandard::Restart() {
     checkQualifiers_ = false;
 }
 
+void EdiStandard::SetTags(const std::array<std::string_view, 6>& tags) {
+    tags_ = tags;
+    std::transform(tags.begin(), tags.end(), packedTags_.begin(), PackTag);
+}
+
+// This runs several times for every segment.
 Envelope EdiStandard::Classify(std::string_view tag) const {
-    for (std::size_t i = 0; i < tags_.size(); ++i) {
-        // This runs for every segment, and most differ in the first letter.
-        if (!tag.empty() && tags_[i].starts_with(tag.front()) && tag == tags_[i]) {
+    const std::uint64_t packed = PackTag(tag);
+    for (std::size_t i = 0; i < packedTags_.size(); ++i) {
+        if (packed == packedTags_[i] && !tag.empty() && tag == tags_[i]) {
             return static_cast<Envelope>(i);
         }
     }
@@ -124,8 +133,7 @@ int EdiStandard::BuildTransactionTrailer(const SchemaTransactionSet* schema,
 int EdiStandard::CheckControlNumberPresent(const EdiSegment& segment) const {
     const auto header = static_cast<std::size_t>(Classify(segment.Tag()));
     if (header >= table_.controlNumbers.size() || table_.controlNumbers[header] == 0 ||
-        !table_.trailerControlNumber ||
-        segment.HasValueAt(table_.controlNumbers[header] - 1)) {
+        !table_.trailerControlNumber || segment.HasValueAt(table_.controlNumbers[header] - 1)) {
         return 0;
     }
     std::string text = "Segment ";

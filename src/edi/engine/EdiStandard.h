@@ -161,7 +161,7 @@ public:
 
 protected:
     // For the XML and JSON forms, which take over the tags of their inner standard.
-    void SetTags(const std::array<std::string_view, 6>& tags) { tags_ = tags; }
+    void SetTags(const std::array<std::string_view, 6>& tags);
     // The schema's first child when it is the segment with this tag; else only the tag is set.
     [[nodiscard]] int BindTransactionHeader(const SchemaTransactionSet* schema,
                                             EdiSegment& segment) const;
@@ -174,6 +174,7 @@ protected:
 private:
     const StandardTable& table_;
     std::array<std::string_view, 6> tags_;
+    std::array<std::uint64_t, 6> packedTags_;
     ByteString namespaceUri_;
     bool checkQualifiers_ = false;
 };

@@ -16,12 +16,16 @@ public:
         Reserve(1);
         bytes_[length_++] = byte;
     }
+    // Inlined, so that pieces of markup are plain stores.
     template <class... Texts>
-    void Add(const Texts&... texts) {
+    [[gnu::always_inline]] void Add(const Texts&... texts) {
         AddPieces(std::string_view(texts)...);
     }
 
     void Clear() { length_ = 0; }
+    // Valid until the next change.
+    std::string_view View() const { return {bytes_.get(), length_}; }
+    char* Data() { return bytes_.get(); }
     // Appends the text to another and begins a new one.
     [[nodiscard]] int MoveTo(ByteString& out) {
         const int code = out.Append(bytes_.get(), static_cast<std::int64_t>(length_));
@@ -50,7 +54,7 @@ private:
     }
 
     template <class... Pieces>
-    void AddPieces(Pieces... pieces) {
+    [[gnu::always_inline]] void AddPieces(Pieces... pieces) {
         Reserve((pieces.size() + ...));
         char* at = bytes_.get() + length_;
         ((Copy(at, pieces.data(), pieces.size()), at += pieces.size()), ...);
@@ -58,7 +62,7 @@ private:
     }
 
     // Up to 16 bytes as two words that may overlap.
-    static void Copy(char* to, const char* from, std::size_t count) {
+    [[gnu::always_inline]] static void Copy(char* to, const char* from, std::size_t count) {
         if (count > 16) {
             std::memcpy(to, from, count);
         } else if (count >= 8) {

@@ -10,6 +10,7 @@
 #include "edi/translate/EdiFormBuilder.h"
 #include "edi/translate/EdiFormStandard.h"
 #include "edi/translate/FormText.h"
+#include "edi/translate/SegmentWalk.h"
 #include "json/JsonParser.h"
 
 class JsonInputStandard final : public EdiFormStandard {
@@ -44,6 +45,7 @@ private:
     int CloseLevel(Envelope trailer, Writer& writer);
 
     FormText text_;
+    WalkNames names_;
     std::vector<OpenLevel> levels_;
     bool needsComma_ = false;
 

@@ -3,7 +3,6 @@
 #include <array>
 
 #include "edi/translate/JsonInputStandard.h"
-#include "edi/translate/SegmentWalk.h"
 #include "json/JsonDocument.h"
 
 namespace {
@@ -56,7 +55,8 @@ public:
         if (!prefix_.empty()) {
             return Key(std::string(prefix_).append(key));
         }
-        out_.Add(standard_.needsComma_ ? ",\"" : "\"", key, "\":");
+        Separate();
+        out_.Add("\"", key, "\":");
         standard_.needsComma_ = false;
         return 0;
     }
@@ -83,6 +83,13 @@ public:
     }
 
     int OnValue(const FormPart& part, std::string_view value) {
+        if (part.definition == nullptr && !part.isSeparate && prefix_.empty() && IsPlain(value)) {
+            // As most values are: written at once.
+            Separate();
+            standard_.needsComma_ = true;
+            out_.Add("\"", part.name, "\":{\"value\":\"", value, "\"}");
+            return 0;
+        }
         OpenPart(part);
         RETURN_IF_ERROR(WriteFlags(part));
         RETURN_IF_ERROR(MarkedKey("value"));
@@ -113,7 +120,8 @@ private:
     }
     // Names of parts are XML names, which need no escapes.
     void OpenPart(const FormPart& part) {
-        out_.Add(standard_.needsComma_ ? ",\"" : "\"", part.name, "\":{");
+        Separate();
+        out_.Add("\"", part.name, "\":{");
         standard_.needsComma_ = false;
     }
     int WriteFlags(const FormPart& part) {
@@ -139,8 +147,8 @@ int JsonInputStandard::RenderSegment(const EdiSegment& segment, ByteString& out)
     }
     RETURN_IF_ERROR(which == Envelope::None ? StartSegment(segment, writer)
                                             : StartHeader(segment, which, writer));
-    RETURN_IF_ERROR(
-        SegmentWalk<Writer>(settings, writer).WriteElements(segment, InnerTag(segment, which)));
+    RETURN_IF_ERROR(SegmentWalk<Writer>(settings, names_, writer)
+                        .WriteElements(segment, InnerTag(segment, which)));
     writer.Close('}');
     return text_.MoveTo(out);
 }

@@ -10,6 +10,7 @@
 #include "edi/engine/EdiSegment.h"
 #include "edi/schema/SchemaModel.h"
 #include "edi/translate/EdiFormStandard.h"
+#include "edi/translate/FormText.h"
 #include "edi/translate/XmlNames.h"
 
 // An element, a component or a sub-component as documents show it.
@@ -35,28 +36,36 @@ struct FormPart {
 class PositionNames {
 public:
     void Start(std::string_view prefix, std::string_view mark = {}) {
-        text_.assign(prefix).append(mark);
-        prefixLength_ = text_.size();
-        text_.append(2, '0');
+        text_.Clear();
+        text_.Add(prefix, mark, "00");
+        prefixLength_ = prefix.size() + mark.size();
     }
     // Valid until the next call.
     std::string_view At(int position, bool twoDigits) {
         if (position >= 100) {
-            text_.resize(prefixLength_);
-            text_ += std::to_string(position);
-            return text_;
+            longText_.assign(text_.View().substr(0, prefixLength_)) += std::to_string(position);
+            return longText_;
         }
-        char* digit = text_.data() + prefixLength_;
+        char* digit = text_.Data() + prefixLength_;
         if (twoDigits || position >= 10) {
             *digit++ = static_cast<char>('0' + position / 10);
         }
         *digit++ = static_cast<char>('0' + position % 10);
-        return {text_.data(), digit};
+        return {text_.Data(), digit};
     }
 
 private:
-    std::string text_;
+    FormText text_;
+    std::string longText_;
     std::size_t prefixLength_ = 0;
+};
+
+// The names that a walk puts together. Whoever writes many segments keeps them, for their memory.
+struct WalkNames {
+    FormText previous;  // of the element before
+    // For an element, a component and a sub-component: a changed name, and one by position.
+    ByteString changed[3];
+    PositionNames positions[3];
 };
 
 // Sink has OnValue(part, value), OnCompositeStart(part) and OnCompositeEnd(part), which return 0 or
@@ -64,17 +73,17 @@ private:
 template <class Sink>
 class SegmentWalk {
 public:
-    SegmentWalk(const EdiFormSettings& settings, Sink& sink) : settings_(settings), sink_(sink) {}
+    SegmentWalk(const EdiFormSettings& settings, WalkNames& names, Sink& sink)
+        : settings_(settings), names_(names), sink_(sink) {}
 
     // Elements that have no name are named by the tag and their positions.
     int WriteElements(const EdiSegment& segment, std::string_view tag) {
         const int count =
             settings_.includeEmptyElements ? segment.ElementCount() : segment.TrimmedElementCount();
         const SchemaSegment* definition = segment.Definition();
-        previousName_.clear();
-        names_[0].Clear();
-        RETURN_IF_ERROR(MakeXmlName(tag, kElementNamePrefix, names_[0]));
-        positions_[0].Start(names_[0].View());
+        names_.previous.Clear();
+        RETURN_IF_ERROR(UseXmlName(tag, kElementNamePrefix, names_.changed[0]));
+        names_.positions[0].Start(tag);
         for (int i = 0; i < count; ++i) {
             const EdiElement element = segment.GetElement(i);
             FormPart part;
@@ -82,15 +91,17 @@ public:
             part.isElement = true;
             part.name = element.GivenName();
             if (part.name.empty()) {
-                part.name = positions_[0].At(i + 1, true);
+                part.name = names_.positions[0].At(i + 1, true);
             } else {
-                RETURN_IF_ERROR(Rename(part.definition, names_[0], part.name));
+                RETURN_IF_ERROR(Rename(part.definition, names_.changed[0], part.name));
             }
             // Most neighbours differ in their last digit.
-            part.isSeparate = !previousName_.empty() && part.name.back() == previousName_.back() &&
-                              part.name == previousName_;
+            const std::string_view previous = names_.previous.View();
+            part.isSeparate =
+                !previous.empty() && part.name.back() == previous.back() && part.name == previous;
             if (!part.isSeparate) {
-                previousName_.assign(part.name);
+                names_.previous.Clear();
+                names_.previous.Add(part.name);
             }
             const bool isComposite = part.definition != nullptr && part.definition->IsComposite();
             std::string_view value;
@@ -107,9 +118,11 @@ private:
     int WriteRepetitions(const EdiElement& element, FormPart part) {
         // One composite makes all of them composites, for they must stay one element.
         bool isComposite = false;
-        for (EdiElement each = element.FirstRepetition(); each && !isComposite;) {
-            isComposite = each.IsComposite() || each.FirstComponent();
-            each = each.NextRepetition();
+        for (EdiElement each = element.FirstRepetition(); each; each = each.NextRepetition()) {
+            if (each.IsComposite() || each.FirstComponent()) {
+                isComposite = true;
+                break;
+            }
         }
         const int last =
             settings_.includeEmptyElements ? kAll : std::max(element.TrimmedRepetitionCount(), 1);
@@ -124,12 +137,12 @@ private:
 
     int WriteComposite(const EdiElement& element, const FormPart& part) {
         RETURN_IF_ERROR(sink_.OnCompositeStart(part));
-        positions_[1].Start(part.name, ".");
+        names_.positions[1].Start(part.name, ".");
         EdiComponentValue component = element.FirstComponent();
         if (!component && !element.Value().empty()) {
             // A plain repetition beside others with components.
             FormPart only;
-            only.name = positions_[1].At(1, false);
+            only.name = names_.positions[1].At(1, false);
             RETURN_IF_ERROR(sink_.OnValue(only, element.Value()));
         }
         const int last = settings_.includeEmptyElements ? kAll : element.TrimmedComponentCount();
@@ -145,7 +158,7 @@ private:
 
     int WriteSubComponents(const EdiComponentValue& component, const FormPart& part) {
         RETURN_IF_ERROR(sink_.OnCompositeStart(part));
-        positions_[2].Start(part.name, ".");
+        names_.positions[2].Start(part.name, ".");
         EdiComponentValue child = component.FirstSubComponent();
         const int last =
             settings_.includeEmptyElements ? kAll : component.TrimmedSubComponentCount();
@@ -162,29 +175,20 @@ private:
         if (settings_.useSchemaId && definition != nullptr && !definition->alias.empty()) {
             name = definition->alias;
         }
-        if (IsXmlName(name)) {
-            return 0;
-        }
-        buffer.Clear();
-        RETURN_IF_ERROR(MakeXmlName(name, kElementNamePrefix, buffer));
-        name = buffer.View();
-        return 0;
+        return UseXmlName(name, kElementNamePrefix, buffer);
     }
 
     int NameComponent(const EdiComponentValue& component, int position, int level, FormPart& part) {
         part.definition = component.Definition();
-        part.name = component.GetName();
+        part.name = part.definition == nullptr ? std::string_view() : component.GetName();
         if (part.name.empty()) {
-            part.name = positions_[level].At(position, false);
+            part.name = names_.positions[level].At(position, false);
             return 0;
         }
-        return Rename(part.definition, names_[level], part.name);
+        return Rename(part.definition, names_.changed[level], part.name);
     }
 
     const EdiFormSettings& settings_;
+    WalkNames& names_;
     Sink& sink_;
-    std::string previousName_;
-    // For an element, a component and a sub-component: a changed name, and one by position.
-    ByteString names_[3];
-    PositionNames positions_[3];
 };

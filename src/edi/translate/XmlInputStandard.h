@@ -7,6 +7,7 @@
 #include "edi/translate/EdiFormBuilder.h"
 #include "edi/translate/EdiFormStandard.h"
 #include "edi/translate/FormText.h"
+#include "edi/translate/SegmentWalk.h"
 #include "xml/XmlParser.h"
 
 class XmlInputStandard final : public EdiFormStandard, private XmlParserEvents {
@@ -35,6 +36,7 @@ private:
     void EndLevel(Envelope trailer, Writer& writer);
 
     FormText text_;
+    WalkNames names_;
     ByteString segmentName_;
     ByteString transactionName_;  // of the open element around a transaction
 

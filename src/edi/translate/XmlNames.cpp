@@ -46,6 +46,16 @@ int MakeXmlName(std::string_view name, char prefix, ByteString& out) {
     return 0;
 }
 
+int UseXmlName(std::string_view& name, char prefix, ByteString& buffer) {
+    if (IsXmlName(name)) {
+        return 0;
+    }
+    buffer.Clear();
+    RETURN_IF_ERROR(MakeXmlName(name, prefix, buffer));
+    name = buffer.View();
+    return 0;
+}
+
 int TransactionSetName(const SchemaTransactionSet* schema, ByteString& out) {
     if (schema == nullptr) {
         return out.Append("TX-NoSchema");

@@ -15,6 +15,8 @@ inline constexpr char kElementNamePrefix = '_';
 bool IsXmlName(std::string_view name);
 // Replaces what XML does not allow in names by "_". An empty name stays empty.
 [[nodiscard]] int MakeXmlName(std::string_view name, char prefix, ByteString& out);
+// Makes the view one of such a name. The buffer is used when that has to differ.
+[[nodiscard]] int UseXmlName(std::string_view& name, char prefix, ByteString& buffer);
 // The element around a transaction: TX-, version, -, document type; "TX-NoSchema" without schema.
 [[nodiscard]] int TransactionSetName(const SchemaTransactionSet* schema, ByteString& out);
 // The same for the transaction set that the node belongs to.

@@ -1,5 +1,4 @@
 // Segments in the XML form.
-#include "edi/translate/SegmentWalk.h"
 #include "edi/translate/XmlInputStandard.h"
 #include "xml/XmlEscape.h"
 
@@ -17,12 +16,12 @@ public:
         : settings_(settings), suffix_(settings.suffix), out_(out) {}
 
     template <class... Texts>
-    void Add(const Texts&... texts) {
+    [[gnu::always_inline]] void Add(const Texts&... texts) {
         out_.Add(texts...);
     }
     // Ends a line of the document.
     template <class... Texts>
-    void AddLine(const Texts&... texts) {
+    [[gnu::always_inline]] void AddLine(const Texts&... texts) {
         out_.Add(texts..., suffix_);
     }
     void AddEscaped(std::string_view text) {
@@ -57,6 +56,12 @@ public:
 
     int OnValue(const FormPart& part, std::string_view value) {
         const SchemaElement* definition = part.definition;
+        if (definition == nullptr && !part.isSeparate && !value.empty() &&
+            PlainXmlLength(value) == value.size()) {
+            // As most values are: written at once.
+            AddLine("<", part.name, ">", value, "</", part.name, ">");
+            return 0;
+        }
         DescribeBefore(part.Description());
         out_.Add("<", part.name);
         if (part.isSeparate) {
@@ -145,8 +150,8 @@ int XmlInputStandard::RenderSegment(const EdiSegment& segment, ByteString& out) 
     RETURN_IF_ERROR(which == Envelope::None ? StartSegment(segment, name, writer)
                                             : StartLevel(segment, which, hasElements, writer));
     if (hasElements) {
-        RETURN_IF_ERROR(
-            SegmentWalk<Writer>(settings, writer).WriteElements(segment, InnerTag(segment, which)));
+        RETURN_IF_ERROR(SegmentWalk<Writer>(settings, names_, writer)
+                            .WriteElements(segment, InnerTag(segment, which)));
         writer.Add("</", name, ">");
     }
     return text_.MoveTo(out);
@@ -155,9 +160,8 @@ int XmlInputStandard::RenderSegment(const EdiSegment& segment, ByteString& out) 
 int XmlInputStandard::StartSegment(const EdiSegment& segment, std::string_view& name,
                                    Writer& writer) {
     const std::string_view tag = segment.Tag();
-    segmentName_.Clear();
-    RETURN_IF_ERROR(MakeXmlName(tag, kSegmentNamePrefix, segmentName_));
-    name = segmentName_.View();
+    name = tag;
+    RETURN_IF_ERROR(UseXmlName(name, kSegmentNamePrefix, segmentName_));
     const std::string_view originalTag = !segment.SegmentName().empty() ? segment.SegmentName()
                                          : name != tag                  ? tag
                                                                         : std::string_view();
