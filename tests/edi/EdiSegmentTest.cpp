@@ -131,7 +131,7 @@ TEST(EdiSegmentTest, FormatsValuesByDataType) {
         {SchemaDataType::N, 5, "-12", "-00012"}, {SchemaDataType::AN, 4, "A", "A   "},
         {SchemaDataType::AN, 0, "A+B", "A?+B"},  {SchemaDataType::ID, 4, "A+B", "A+B "},
         {SchemaDataType::R, 5, "1.5", "1.5"},    {SchemaDataType::A, 4, "A+B", "A?+B"},
-        {SchemaDataType::None, 4, "+", "?+"},
+        {SchemaDataType::None, 4, "+", "?+"},    {SchemaDataType::N, 5, "", ""},
     };
     for (const auto& c : kCases) {
         SchemaElement definition;

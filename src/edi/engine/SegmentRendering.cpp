@@ -160,6 +160,9 @@ int FormatValue(const SchemaElement* definition, std::string_view value,
             RETURN_IF_ERROR(EscapeValue(value, delimiters, owner, out));
             return missing > 0 ? out.AppendRepeat(missing, ' ') : 0;
         case SchemaDataType::N: {
+            if (value.empty()) {
+                return 0;  // zeros would turn a missing number into a value
+            }
             // The sign does not count as a digit.
             const bool negative = value.starts_with('-');
             if (negative) {
