@@ -163,6 +163,11 @@ std::string EventTable(const ComponentType& type) {
     return text;
 }
 
+std::string SettingsLink(const ComponentType& type) {
+    return "\n## Settings\n\nThe names that `Config` knows are listed in [" +
+           std::string(type.settingsPage) + "](../" + type.settingsPage + ").\n";
+}
+
 std::string Page(const ComponentType& type) {
     const std::string prefix = "`QUORVELEDI_" + UpperCase(type.name) + "_";
     return "# " + std::string(type.name) +
@@ -171,7 +176,8 @@ std::string Page(const ComponentType& type) {
            prefix + "...` for properties,\n" + prefix + "DO_...` for methods and " + prefix +
            "ON_...` for events.\n" + (type.properties.empty() ? "" : PropertyTable(type)) +
            (type.methods.empty() ? "" : MethodTable(type)) +
-           (type.events.empty() ? "" : EventTable(type));
+           (type.events.empty() ? "" : EventTable(type)) +
+           (type.settingsPage == nullptr ? "" : SettingsLink(type));
 }
 
 // --- Files ---

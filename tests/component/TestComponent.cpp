@@ -171,12 +171,13 @@ void Hook() {
 }
 
 extern constexpr ComponentType kTestComponent{
-    "TestComponent", CreateEngine<TestEngine>, kProperties,     kMethods,
-    kEvents,         Hook<'a', true>,          Hook<'a', false>};
+    "TestComponent", CreateEngine<TestEngine>, kProperties,     kMethods, kEvents,
+    nullptr,         Hook<'a', true>,          Hook<'a', false>};
 EXPORT_COMPONENT(TestComponent, kTestComponent)
 
-extern constexpr ComponentType kTestNeighbour{"TestNeighbour", CreateEngine<ObjectBase>, {}, {}, {},
-                                              Hook<'b', true>, Hook<'b', false>};
+extern constexpr ComponentType kTestNeighbour{
+    "TestNeighbour", CreateEngine<ObjectBase>, {}, {}, {}, nullptr,
+    Hook<'b', true>, Hook<'b', false>};
 EXPORT_COMPONENT(TestNeighbour, kTestNeighbour)
 
 std::span<const ComponentType* const> Components() {

@@ -101,24 +101,14 @@ constexpr MethodRow kMethods[] = {
                                        "Selects a node if there is one"),
 };
 
-constexpr const EventType* kEvents[] = {
-    &edi_events::kEndFunctionalGroup,
-    &edi_events::kEndInterchange,
-    &edi_events::kEndLoop,
-    &edi_events::kEndTransaction,
-    &kErrorEvent,
-    &edi_events::kResolveSchema,
-    &edi_events::kSegment,
-    &edi_events::kStartFunctionalGroup,
-    &edi_events::kStartInterchange,
-    &edi_events::kStartLoop,
-    &edi_events::kStartTransaction,
-    &edi_events::kWarning,
-};
-
 template <StandardId kStandard>
 constexpr ComponentType ReaderType(const char* name) {
-    return {name, CreateEngine<StandardReader<kStandard>>, kProperties, kMethods, kEvents};
+    return {name,
+            CreateEngine<StandardReader<kStandard>>,
+            kProperties,
+            kMethods,
+            edi_events::kInputEvents,
+            "edi-settings.md"};
 }
 
 }  // namespace

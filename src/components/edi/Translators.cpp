@@ -67,21 +67,6 @@ constexpr MethodRow kMethods[] = {
                              "Translates EDI to XML or JSON, or XML or JSON to EDI"),
 };
 
-constexpr const EventType* kEvents[] = {
-    &edi_events::kEndFunctionalGroup,
-    &edi_events::kEndInterchange,
-    &edi_events::kEndLoop,
-    &edi_events::kEndTransaction,
-    &kErrorEvent,
-    &edi_events::kResolveSchema,
-    &edi_events::kSegment,
-    &edi_events::kStartFunctionalGroup,
-    &edi_events::kStartInterchange,
-    &edi_events::kStartLoop,
-    &edi_events::kStartTransaction,
-    &edi_events::kWarning,
-};
-
 template <StandardId kStandard>
 std::unique_ptr<ObjectBase> CreateTranslator() {
     return std::make_unique<EdiTranslatorCore>(kStandard);
@@ -89,7 +74,8 @@ std::unique_ptr<ObjectBase> CreateTranslator() {
 
 template <StandardId kStandard>
 constexpr ComponentType TranslatorType(const char* name) {
-    return {name, CreateTranslator<kStandard>, kProperties, kMethods, kEvents};
+    return {name,     CreateTranslator<kStandard>, kProperties,
+            kMethods, edi_events::kInputEvents,    "edi-settings.md"};
 }
 
 }  // namespace

@@ -90,17 +90,20 @@ constexpr const EventType* kEvents[] = {&kErrorEvent, &edi_events::kOutput,
                                         &edi_events::kWriterWarning};
 
 template <StandardId kStandard>
-constexpr ComponentType Writer(const char* name) {
-    return {name, CreateEngine<StandardWriter<kStandard>>, kProperties, kMethods, kEvents};
+constexpr ComponentType WriterType(const char* name) {
+    return {name,        CreateEngine<StandardWriter<kStandard>>,
+            kProperties, kMethods,
+            kEvents,     "edi-settings.md"};
 }
 
 }  // namespace
 
-extern constexpr ComponentType kX12Writer = Writer<StandardId::X12>("X12Writer");
-extern constexpr ComponentType kEDIFACTWriter = Writer<StandardId::Edifact>("EDIFACTWriter");
-extern constexpr ComponentType kTRADACOMSWriter = Writer<StandardId::Tradacoms>("TRADACOMSWriter");
-extern constexpr ComponentType kVDAWriter = Writer<StandardId::Vda>("VDAWriter");
-extern constexpr ComponentType kHL7Writer = Writer<StandardId::Hl7>("HL7Writer");
+extern constexpr ComponentType kX12Writer = WriterType<StandardId::X12>("X12Writer");
+extern constexpr ComponentType kEDIFACTWriter = WriterType<StandardId::Edifact>("EDIFACTWriter");
+extern constexpr ComponentType kTRADACOMSWriter =
+    WriterType<StandardId::Tradacoms>("TRADACOMSWriter");
+extern constexpr ComponentType kVDAWriter = WriterType<StandardId::Vda>("VDAWriter");
+extern constexpr ComponentType kHL7Writer = WriterType<StandardId::Hl7>("HL7Writer");
 
 EXPORT_COMPONENT(X12Writer, kX12Writer)
 EXPORT_COMPONENT(EDIFACTWriter, kEDIFACTWriter)

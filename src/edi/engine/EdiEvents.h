@@ -39,6 +39,13 @@ inline constexpr EventType kWarning{"Warning",
                                      {"ElementErrorCode", kText},
                                      {"ElementPosition", kInteger}}};
 
+// What readers and translators tell their hosts, in the order of the names.
+inline constexpr const EventType* kInputEvents[] = {
+    &kEndFunctionalGroup, &kEndInterchange, &kEndLoop,          &kEndTransaction,
+    &kErrorEvent,         &kResolveSchema,  &kSegment,          &kStartFunctionalGroup,
+    &kStartInterchange,   &kStartLoop,      &kStartTransaction, &kWarning,
+};
+
 // Writers raise kErrorEvent, and these two.
 inline constexpr EventType kOutput{"Output", {{"Data", EventParameterKind::Bytes}}};
 inline constexpr EventType kWriterWarning{"Warning",
