@@ -79,6 +79,8 @@ TEST(SegmentProcessingTest, ComparesTrailersWithWhatWasRead) {
 
         // Trailers of HL7 and VDA are built, or count what the parser does not know.
         {StandardId::Hl7, "MSH|^~\\&|A|B|C|D|2026||ADT^A01|1|P|2.3\rPID|1\r", ""},
+        {StandardId::Hl7,
+         "FHS|^~\\&\rBHS|^~\\&\rMSH|^~\\&|A|B|C|D|2026||ACK|1|P|2.3\rMSA|AA|1\rBTS|1\rFTS|1\r", ""},
         {StandardId::Vda, "51102110259012323625   00022000232401 231\r\n51901 end", ""},
     };
     for (const auto& c : kCases) {

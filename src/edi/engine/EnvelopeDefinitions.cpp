@@ -196,7 +196,7 @@ constexpr Row kTimeStamp[] = {
 };
 constexpr Row kMessageType[] = {
     Component(Type::ID, 1, 3, kMandatory, "Message Code"),
-    Component(Type::ID, 0, 3, kMandatory, "Trigger Event"),
+    Component(Type::ID, 0, 3, kOptional, "Trigger Event"),
     Component(Type::ID, 1, 7, kOptional, "Message Structure"),
 };
 constexpr Row kProcessingType[] = {
@@ -282,11 +282,11 @@ constexpr Row kHl7[] = {
     Simple("", Type::N, 1, 5, kMandatory, "Number of Included Functional Groups"),
     Segment("BTS"),
     Simple("BTS.1", Type::N, 1, 10, kMandatory, "Batch Message Count"),
-    Simple("BTS.2", Type::ID, 1, 80, kMandatory, "Batch Comment"),
-    Simple("BTS.3", Type::N, 1, 100, kMandatory, "Batch Totals"),
+    Simple("BTS.2", Type::ID, 1, 80, kOptional, "Batch Comment"),
+    Simple("BTS.3", Type::N, 1, 100, kOptional, "Batch Totals"),
     Segment("FTS"),
     Simple("FTS.1", Type::N, 1, 10, kMandatory, "File Batch Count"),
-    Simple("FTS.2", Type::ID, 1, 80, kMandatory, "File Trailer Comment"),
+    Simple("FTS.2", Type::ID, 1, 80, kOptional, "File Trailer Comment"),
 };
 
 using Definitions = std::vector<std::unique_ptr<SchemaSegment>>;
