@@ -154,10 +154,7 @@ int EdiParser::ResolveTag() {
 
 int EdiParser::TokenizeBlock(std::string_view block, std::size_t& used) {
     EdiTokenizer::Step step = EdiTokenizer::Step::More;
-    int code = 0;
-    while (used < block.size() && code == 0 && step != EdiTokenizer::Step::SegmentRead) {
-        code = tokenizer_.Put(block[used++], step);
-    }
+    const int code = tokenizer_.PutText(block, used, step);
     const bool endsUnit = code != 0 || step == EdiTokenizer::Step::SegmentRead;
     RETURN_IF_ERROR(TakeBytes(block.substr(0, used), endsUnit));
     if (!endsUnit) {

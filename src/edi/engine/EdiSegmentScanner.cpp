@@ -183,17 +183,11 @@ void EdiSegmentScanner::EndTag(std::size_t offset) {
         tagIsContiguous_ = false;
     }
     if (tag_.empty()) {
-        tag_ = " ";
+        tag_.assign(1, ' ');
         tagIsContiguous_ = false;
     }
     state_ = kInElement;
     OpenElement(offset + 1);
-}
-
-void EdiSegmentScanner::OpenElement(std::size_t offset) {
-    starts_.push_back(static_cast<std::uint32_t>(parts_.size()));
-    parts_.push_back({offset, 0, EdiSegment::kElement});
-    tokenStart_ = offset;
 }
 
 std::size_t EdiSegmentScanner::ScanData(std::string_view block, std::size_t textLength,

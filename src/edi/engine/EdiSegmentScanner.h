@@ -61,7 +61,11 @@ private:
     std::size_t ScanData(std::string_view block, std::size_t textLength, Step& step);
     void EndTag(std::size_t offset);
     void ClosePart(std::uint16_t action, std::size_t offset);
-    void OpenElement(std::size_t offset);
+    void OpenElement(std::size_t offset) {
+        starts_.push_back(static_cast<std::uint32_t>(parts_.size()));
+        parts_.push_back({offset, 0, EdiSegment::kElement});
+        tokenStart_ = offset;
+    }
     void SplitFirstComponents(std::string_view text);
 
     EdiDelimiters delimiters_;

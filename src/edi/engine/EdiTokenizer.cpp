@@ -24,6 +24,34 @@ int EdiTokenizer::Put(char byte, Step& step) {
     return state_ == State::Tag ? PutTagByte(byte, step) : PutDataByte(byte, step);
 }
 
+int EdiTokenizer::PutText(std::string_view text, std::size_t& used, Step& step) {
+    step = Step::More;
+    int code = 0;
+    for (used = 0; used < text.size() && code == 0 && step == Step::More;) {
+        used += TakePlainBytes(text.substr(used));
+        if (used < text.size()) {
+            code = Put(text[used++], step);
+        }
+    }
+    return code;
+}
+
+// Takes the bytes before the next one that may mean something, and answers how many they were.
+std::size_t EdiTokenizer::TakePlainBytes(std::string_view text) {
+    if (state_ == State::Tag || escape_.IsActive()) {
+        return 0;
+    }
+    const auto isPlain = [this](char byte) {
+        return !delimiters_.EndsSubComponent(byte) && byte != delimiters_.releaseCharacter;
+    };
+    std::size_t count = 0;
+    while (count < text.size() && isPlain(text[count])) {
+        ++count;
+    }
+    token_.append(text.substr(0, count));
+    return count;
+}
+
 int EdiTokenizer::PutTagByte(char byte, Step& step) {
     if (IsBlankChar(byte) && byte != delimiters_.TagEnd()) {
         if (delimiters_.IsSegmentTerminator(byte)) {
@@ -100,11 +128,14 @@ int EdiTokenizer::CloseElement(bool atComponentSeparator) {
 // Only now that the element turns out to be composite do sub-component separators count: in a
 // simple value they are plain text.
 int EdiTokenizer::AddFirstComponent() {
-    const std::string token = std::move(token_);
-    token_.clear();
     state_ = State::Component;
     componentIndex_ = 0;
     const bool splits = delimiters_.subComponentSeparator != 0 && SplitsComponents();
+    if (!splits || token_.find(delimiters_.subComponentSeparator) == std::string::npos) {
+        return segment_.AddComponent(TakeToken());
+    }
+    const std::string token = std::move(token_);
+    token_.clear();
     EscapeTracker escape;
     for (const char byte : token) {
         if (escape.IsActive() && escape.Takes(byte, delimiters_)) {
@@ -112,7 +143,7 @@ int EdiTokenizer::AddFirstComponent() {
         } else if (byte == delimiters_.releaseCharacter) {
             escape.Begin();
             token_.push_back(byte);
-        } else if (splits && byte == delimiters_.subComponentSeparator) {
+        } else if (byte == delimiters_.subComponentSeparator) {
             RETURN_IF_ERROR(state_ == State::Component ? CloseComponent(byte)
                                                        : CloseSubComponent(byte));
         } else {
@@ -195,8 +226,10 @@ int EdiTokenizer::ReadHeader(std::string_view text, const EdiDelimiters& delimit
     tokenizer.SetDelimiters(delimiters);
     Step step = Step::More;
     int code = 0;
-    for (std::size_t i = 0; i < text.size() && code == 0 && step != Step::SegmentRead; ++i) {
-        code = tokenizer.Put(text[i], step);
+    while (!text.empty() && code == 0 && step != Step::SegmentRead) {
+        std::size_t used = 0;
+        code = tokenizer.PutText(text, used, step);
+        text.remove_prefix(used);
         if (step == Step::TagRead) {
             tokenizer.segment_.BindDefinition(definition);
         }

@@ -24,6 +24,8 @@ public:
     // After TagRead the caller may bind the segment to its definition. A tag that ends with its
     // segment gives SegmentRead alone.
     [[nodiscard]] int Put(char byte, Step& step);
+    // The same for the bytes of a text, up to the first that gives another step or a failure.
+    [[nodiscard]] int PutText(std::string_view text, std::size_t& used, Step& step);
     // Ends a segment without terminator, and its last value; false for a bare tag.
     [[nodiscard]] int Flush(bool& hasSegment);
     // Starts behind a tag that somebody else has read.
@@ -38,6 +40,7 @@ public:
 private:
     enum class State { Tag, Element, Component, SubComponent };
 
+    std::size_t TakePlainBytes(std::string_view text);
     int PutTagByte(char byte, Step& step);
     int PutDataByte(char byte, Step& step);
     int CloseElement(bool atComponentSeparator);

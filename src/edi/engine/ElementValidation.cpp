@@ -21,7 +21,7 @@ bool IsValueInCodeList(const SchemaElement& definition, std::string_view value) 
            definition.codes->Contains(value);
 }
 
-bool IsAllowedValue(const SchemaElement& definition, std::string_view value) {
+inline bool IsAllowedValue(const SchemaElement& definition, std::string_view value) {
     return (value.empty() && definition.IsOptional()) ||
            (IsLengthInRange(value.size(), definition.minLength, definition.maxLength) &&
             IsValueInCodeList(definition, value));
