@@ -50,7 +50,9 @@ function(add_fuzz_target name)
   if(ARG_SEEDS)
     get_filename_component(seeds ${ARG_SEEDS} ABSOLUTE)
   endif()
-  add_test(NAME ${name} COMMAND ${name} -max_total_time=${QUORVELEDI_FUZZ_SECONDS}
+  # The same inputs every time: whether the tests pass must not be a matter of luck. Start the
+  # program by hand to try others.
+  add_test(NAME ${name} COMMAND ${name} -seed=1 -max_total_time=${QUORVELEDI_FUZZ_SECONDS}
            -rss_limit_mb=512 -timeout=20 -print_final_stats=1 ${found} ${seeds})
   set_tests_properties(${name} PROPERTIES LABELS fuzz)
 endfunction()
