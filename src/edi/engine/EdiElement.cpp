@@ -31,14 +31,6 @@ bool EdiComponentValue::IsComposite() const {
     return definition != nullptr ? definition->IsComposite() : SubComponentCount() > 0;
 }
 
-EdiComponentValue EdiComponentValue::GetSubComponent(int index) const {
-    EdiComponentValue child = index < 0 ? EdiComponentValue() : FirstSubComponent();
-    for (; child && index > 0; --index) {
-        child = child.Next();
-    }
-    return child;
-}
-
 int EdiComponentValue::SubComponentCount() const {
     int count = 0;
     for (EdiComponentValue child = FirstSubComponent(); child; child = child.Next()) {

@@ -63,7 +63,6 @@ public:
     }
     // Whether the input itself told the delimiters of the open interchange.
     bool DelimitersKnown() const { return delimitersKnown_; }
-    const SchemaTransactionSet* TransactionSchema() const { return schema_.get(); }
 
 private:
     // What the next byte belongs to.

@@ -558,9 +558,3 @@ int EdiSegment::SelectedComponent(int element) const {
     const auto cursor = extras_->cursors.find(static_cast<std::uint32_t>(element));
     return cursor == extras_->cursors.end() ? 0 : cursor->second.component;
 }
-
-void EdiSegment::ResetCursors() {
-    if (extras_ != nullptr) {
-        extras_->cursors.clear();
-    }
-}

@@ -47,7 +47,6 @@ public:
 
     int SubComponentCount() const;
     EdiComponentValue FirstSubComponent() const;
-    EdiComponentValue GetSubComponent(int index) const;
     // Without the empty ones at the end; a required one of a required component stays.
     int TrimmedSubComponentCount() const;
 
@@ -202,7 +201,6 @@ public:
     // 1011 outside the components of the selected repetition.
     [[nodiscard]] int SelectComponent(int element, int component);
     int SelectedComponent(int element) const;
-    void ResetCursors();
     // Names are then the aliases of the definitions, where these have one.
     void SetUseSchemaNames(bool use) { useSchemaNames_ = use; }
 

@@ -60,7 +60,6 @@ public:
     explicit EdiStandard(const StandardTable& table);
 
     const StandardTable& Table() const { return table_; }
-    int GetStandardType() const { return static_cast<int>(table_.id); }
     StandardId Id() const { return table_.id; }
 
     // Default delimiters, no version, no built-in code lists. Runs before every selection.

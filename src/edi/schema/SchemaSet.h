@@ -54,7 +54,6 @@ public:
 
     int Count() const { return static_cast<int>(entries_.size()); }
     const SchemaTransactionSet& At(int index) const { return *entries_[index].set; }
-    const std::string& KeyAt(int index) const { return entries_[index].key; }
 
 private:
     struct Entry {
