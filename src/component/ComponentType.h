@@ -39,9 +39,9 @@
 #include <utility>
 
 #include "runtime/EventSink.h"
-#include "runtime/HostStream.h"
 #include "runtime/ObjectBase.h"
-#include "runtime/TextHelpers.h"
+#include "runtime/io/HostStream.h"
+#include "runtime/text/TextHelpers.h"
 
 enum class ValueKind : std::uint8_t { None, Text, Bytes, Integer, Boolean, Int64, Stream };
 

@@ -4,7 +4,7 @@
 #include <cstdint>
 
 #include "quorveledi.h"
-#include "runtime/HostStream.h"
+#include "runtime/io/HostStream.h"
 
 // Turns each stream operation into a call of the host's event callback with a reserved event id, so
 // that a host without objects can serve a stream. Entry 0 of the parameters points at the stream

@@ -10,9 +10,9 @@
 #include <vector>
 
 #include "json/JsonParser.h"
-#include "runtime/File.h"
 #include "runtime/ObjectBase.h"
-#include "runtime/StreamAdapter.h"
+#include "runtime/io/File.h"
+#include "runtime/io/StreamAdapter.h"
 
 inline constexpr EventType kJsonCharactersEvent{"Characters", {{"Text", EventParameterKind::Text}}};
 inline constexpr EventType kJsonEndDocumentEvent{"EndDocument"};

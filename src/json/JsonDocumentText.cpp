@@ -4,7 +4,7 @@
 #include "json/JsonDocument.h"
 #include "json/JsonText.h"
 #include "platform/text.h"
-#include "runtime/TextHelpers.h"
+#include "runtime/text/TextHelpers.h"
 
 namespace {
 

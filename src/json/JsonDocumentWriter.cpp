@@ -2,7 +2,7 @@
 #include <new>
 
 #include "json/JsonDocument.h"
-#include "runtime/TextHelpers.h"
+#include "runtime/text/TextHelpers.h"
 
 namespace {
 

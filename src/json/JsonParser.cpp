@@ -5,7 +5,7 @@
 #include <array>
 #include <new>
 
-#include "runtime/TextHelpers.h"
+#include "runtime/text/TextHelpers.h"
 
 namespace {
 

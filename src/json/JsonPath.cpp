@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "json/JsonParser.h"
-#include "runtime/TextHelpers.h"
+#include "runtime/text/TextHelpers.h"
 
 namespace {
 

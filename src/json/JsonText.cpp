@@ -1,7 +1,7 @@
 #include "json/JsonText.h"
 
 #include "platform/text.h"
-#include "runtime/TextHelpers.h"
+#include "runtime/text/TextHelpers.h"
 
 namespace {
 

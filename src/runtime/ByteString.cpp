@@ -5,7 +5,7 @@
 #include <cstdarg>
 #include <cstdio>
 
-#include "runtime/TextHelpers.h"
+#include "runtime/text/TextHelpers.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include <string_view>
 
 #include "runtime/ByteString.h"
-#include "runtime/TextHelpers.h"
+#include "runtime/text/TextHelpers.h"
 
 class ConfigSetting {
 public:

@@ -2,9 +2,9 @@
 #include <cinttypes>
 #include <cstdint>
 
-#include "runtime/DateTime.h"
-#include "runtime/File.h"
 #include "runtime/ObjectBase.h"
+#include "runtime/io/File.h"
+#include "runtime/time/DateTime.h"
 
 namespace {
 

@@ -7,8 +7,8 @@
 
 #include <string_view>
 
-#include "runtime/PtrArray.h"
-#include "runtime/StringPair.h"
+#include "runtime/lists/PtrArray.h"
+#include "runtime/lists/StringPair.h"
 
 class ResourceTable {
 public:

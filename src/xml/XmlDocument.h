@@ -12,7 +12,7 @@
 #include <vector>
 
 #include "runtime/ByteString.h"
-#include "runtime/File.h"
+#include "runtime/io/File.h"
 #include "xml/XmlErrors.h"
 #include "xml/XmlRecords.h"
 

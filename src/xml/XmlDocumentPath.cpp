@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <charconv>
 
-#include "runtime/TextHelpers.h"
+#include "runtime/text/TextHelpers.h"
 #include "xml/XmlCharacters.h"
 #include "xml/XmlDocument.h"
 

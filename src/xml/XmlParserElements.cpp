@@ -4,7 +4,7 @@
 #include <charconv>
 
 #include "platform/text.h"
-#include "runtime/TextHelpers.h"
+#include "runtime/text/TextHelpers.h"
 #include "xml/XmlCharacters.h"
 #include "xml/XmlParser.h"
 

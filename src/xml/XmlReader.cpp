@@ -1,7 +1,7 @@
 #include "xml/XmlReader.h"
 
-#include "runtime/FileHelpers.h"
 #include "runtime/SettingTable.h"
+#include "runtime/io/FileHelpers.h"
 
 namespace {
 

@@ -13,9 +13,9 @@
 #include <cstdint>
 #include <string_view>
 
-#include "runtime/HostStream.h"
 #include "runtime/ObjectBase.h"
-#include "runtime/StreamAdapter.h"
+#include "runtime/io/HostStream.h"
+#include "runtime/io/StreamAdapter.h"
 #include "xml/XmlParser.h"
 
 class XmlReader : public ObjectBase, protected XmlParserEvents {

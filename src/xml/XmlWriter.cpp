@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "runtime/SettingTable.h"
-#include "runtime/TextHelpers.h"
+#include "runtime/text/TextHelpers.h"
 #include "xml/XmlEscape.h"
 
 namespace {

@@ -8,10 +8,10 @@
 #include <string_view>
 #include <vector>
 
-#include "runtime/DualString.h"
-#include "runtime/HostStream.h"
 #include "runtime/ObjectBase.h"
-#include "runtime/StreamAdapter.h"
+#include "runtime/io/HostStream.h"
+#include "runtime/io/StreamAdapter.h"
+#include "runtime/text/DualString.h"
 
 class XmlWriter : public ObjectBase {
 public:

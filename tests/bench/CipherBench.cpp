@@ -4,7 +4,7 @@
 #include <memory>
 
 #include "bench/CryptoBench.h"
-#include "crypto/symmetric/Cipher.h"
+#include "crypto/symmetric/cipher/Cipher.h"
 
 namespace {
 

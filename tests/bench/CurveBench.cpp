@@ -4,7 +4,7 @@
 #include <memory>
 
 #include "bench/CryptoBench.h"
-#include "crypto/publickey/EcKey.h"
+#include "crypto/publickey/ec/EcKey.h"
 
 namespace {
 

@@ -19,7 +19,7 @@
 
 #include "bench/EdiInput.h"
 #include "edi/engine/EdiEvents.h"
-#include "edi/engine/EdiReader.h"
+#include "edi/engine/reader/EdiReader.h"
 #include "edi/translate/EdiTranslatorCore.h"
 
 namespace {

@@ -4,8 +4,8 @@
 #include <memory>
 
 #include "bench/CryptoBench.h"
-#include "crypto/symmetric/HashObject.h"
-#include "crypto/symmetric/PasswordKdf.h"
+#include "crypto/symmetric/hash/HashObject.h"
+#include "crypto/symmetric/kdf/PasswordKdf.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 #include <memory>
 
 #include "bench/CryptoBench.h"
-#include "crypto/publickey/RsaKey.h"
+#include "crypto/publickey/rsa/RsaKey.h"
 
 namespace {
 

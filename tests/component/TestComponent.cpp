@@ -2,7 +2,7 @@
 // parameter, and a second one that shows the order of load and unload.
 #include "component/Components.h"
 #include "component/Exports.h"
-#include "runtime/PtrArray.h"
+#include "runtime/lists/PtrArray.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include <fstream>
 
-#include "runtime/TextHelpers.h"
+#include "runtime/text/TextHelpers.h"
 
 namespace {
 

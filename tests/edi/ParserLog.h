@@ -5,7 +5,7 @@
 #include <string>
 
 #include "edi/SegmentText.h"
-#include "edi/engine/EdiParser.h"
+#include "edi/engine/parser/EdiParser.h"
 #include "edi/schema/SchemaModel.h"
 
 class ParserLog : public EdiParserListener, public ValidationReportHook {

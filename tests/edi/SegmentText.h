@@ -4,7 +4,7 @@
 
 #include <string>
 
-#include "edi/engine/EdiSegment.h"
+#include "edi/engine/segments/EdiSegment.h"
 
 inline std::string ShowComponent(const EdiComponentValue& component) {
     if (component.SubComponentCount() == 0) {

@@ -7,7 +7,7 @@
 #include <random>
 
 #include "edi/translate/EdiTranslatorCore.h"
-#include "runtime/TextHelpers.h"
+#include "runtime/text/TextHelpers.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include <filesystem>
 
 #include "XmlTestTools.h"
-#include "runtime/FileHelpers.h"
+#include "runtime/io/FileHelpers.h"
 #include "xml/XmlReader.h"
 
 namespace {

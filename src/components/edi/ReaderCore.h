@@ -5,7 +5,7 @@
 // event. Positions outside it give empty texts and 0.
 #pragma once
 
-#include "edi/engine/EdiReader.h"
+#include "edi/engine/reader/EdiReader.h"
 
 class ReaderCore : public EdiReader {
 public:

@@ -2,7 +2,7 @@
 // for each component with its standard.
 #include "component/Exports.h"
 #include "edi/engine/EdiEvents.h"
-#include "edi/engine/EdiWriter.h"
+#include "edi/engine/writer/EdiWriter.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include <string_view>
 
 #include "crypto/publickey/KeyParts.h"
-#include "runtime/PackedStringList.h"
+#include "runtime/lists/PackedStringList.h"
 
 class KeyMaterial {
 public:

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "crypto/publickey/BigInt.h"
+#include "crypto/publickey/bignum/BigInt.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 // they are incomplete.
 #pragma once
 
-#include "crypto/publickey/CurveId.h"
+#include "crypto/publickey/curves/CurveId.h"
 #include "runtime/SecretString.h"
 
 // The families of key objects, in the numbering of the size table.

@@ -3,11 +3,11 @@
 #include <atomic>
 #include <initializer_list>
 
-#include "crypto/symmetric/Aes.h"
-#include "crypto/symmetric/ChaCha20.h"
-#include "crypto/symmetric/Gcm.h"
-#include "crypto/symmetric/Poly1305.h"
-#include "crypto/symmetric/ShaBlocks.h"
+#include "crypto/symmetric/aes/Aes.h"
+#include "crypto/symmetric/aes/Gcm.h"
+#include "crypto/symmetric/hash/ShaBlocks.h"
+#include "crypto/symmetric/stream/ChaCha20.h"
+#include "crypto/symmetric/stream/Poly1305.h"
 
 #if defined(__x86_64__)
 #include <cpuid.h>

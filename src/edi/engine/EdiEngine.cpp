@@ -1,7 +1,7 @@
 #include "edi/engine/EdiEngine.h"
 
 #include "edi/engine/EdiEvents.h"
-#include "edi/engine/EdifactStandard.h"
+#include "edi/engine/standards/EdifactStandard.h"
 #include "edi/schema/CompiledSchema.h"
 #include "edi/schema/SchemaPrinting.h"
 #include "runtime/SettingTable.h"

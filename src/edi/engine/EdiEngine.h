@@ -7,8 +7,8 @@
 #include <array>
 #include <memory>
 
-#include "edi/engine/EdiStandard.h"
-#include "edi/engine/Validation.h"
+#include "edi/engine/standards/EdiStandard.h"
+#include "edi/engine/validation/Validation.h"
 #include "edi/schema/SchemaSet.h"
 #include "runtime/ObjectBase.h"
 

@@ -2,7 +2,7 @@
 
 #include "edi/engine/EdiEvents.h"
 #include "edi/schema/SchemaModel.h"
-#include "runtime/CodecStream.h"
+#include "runtime/encoder/CodecStream.h"
 
 namespace {
 

@@ -10,8 +10,8 @@
 #include <string_view>
 
 #include "edi/engine/EdiEngine.h"
-#include "edi/engine/EdiParser.h"
-#include "edi/engine/EdiParserListener.h"
+#include "edi/engine/parser/EdiParser.h"
+#include "edi/engine/parser/EdiParserListener.h"
 
 class CodecStream;
 

@@ -7,8 +7,8 @@
 
 #include "edi/schema/SchemaDocument.h"
 #include "edi/schema/SchemaLoaders.h"
-#include "runtime/FileHelpers.h"
-#include "runtime/TextHelpers.h"
+#include "runtime/io/FileHelpers.h"
+#include "runtime/text/TextHelpers.h"
 
 namespace {
 

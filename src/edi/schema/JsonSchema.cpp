@@ -5,9 +5,9 @@
 
 #include "edi/schema/SchemaLoaders.h"
 #include "json/JsonParser.h"
-#include "runtime/CodecStream.h"
-#include "runtime/FileHelpers.h"
-#include "runtime/TextHelpers.h"
+#include "runtime/encoder/CodecStream.h"
+#include "runtime/io/FileHelpers.h"
+#include "runtime/text/TextHelpers.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "runtime/TextHelpers.h"
+#include "runtime/text/TextHelpers.h"
 
 int SchemaDocument::Parse(const std::string& path, XmlNodeRef& root) {
     reader_.Parser().SetBuildDOM(true);

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "platform/file.h"
-#include "runtime/TextHelpers.h"
+#include "runtime/text/TextHelpers.h"
 
 namespace {
 

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <iterator>
 
-#include "runtime/CodecStream.h"
-#include "runtime/FileHelpers.h"
-#include "runtime/TextHelpers.h"
+#include "runtime/encoder/CodecStream.h"
+#include "runtime/io/FileHelpers.h"
+#include "runtime/text/TextHelpers.h"
 
 namespace {
 

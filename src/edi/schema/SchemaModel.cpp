@@ -4,7 +4,7 @@
 #include <array>
 #include <numeric>
 
-#include "runtime/TextHelpers.h"
+#include "runtime/text/TextHelpers.h"
 
 namespace {
 

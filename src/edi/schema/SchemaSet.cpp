@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "edi/engine/EdiStandard.h"
+#include "edi/engine/standards/EdiStandard.h"
 #include "edi/schema/SchemaLoaders.h"
-#include "runtime/TextHelpers.h"
+#include "runtime/text/TextHelpers.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 
 #include "edi/schema/SchemaDocument.h"
 #include "edi/schema/SchemaLoaders.h"
-#include "runtime/TextHelpers.h"
+#include "runtime/text/TextHelpers.h"
 
 namespace {
 

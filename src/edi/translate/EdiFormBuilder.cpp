@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "edi/engine/SegmentRendering.h"
+#include "edi/engine/segments/SegmentRendering.h"
 #include "edi/schema/SchemaModel.h"
 #include "edi/translate/EdiFormStandard.h"
 

@@ -10,8 +10,8 @@
 #include <string_view>
 #include <vector>
 
-#include "edi/engine/EdiSegment.h"
-#include "edi/engine/EdiStandard.h"
+#include "edi/engine/segments/EdiSegment.h"
+#include "edi/engine/standards/EdiStandard.h"
 
 class EdiFormStandard;
 

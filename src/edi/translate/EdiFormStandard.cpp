@@ -1,7 +1,7 @@
 #include "edi/translate/EdiFormStandard.h"
 
-#include "edi/engine/EdifactStandard.h"
-#include "runtime/TextHelpers.h"
+#include "edi/engine/standards/EdifactStandard.h"
+#include "runtime/text/TextHelpers.h"
 
 EdiFormStandard::EdiFormStandard(const StandardTable& table) : EdiStandard(table) {}
 

@@ -11,7 +11,7 @@
 #include <string>
 #include <string_view>
 
-#include "edi/engine/EdiStandard.h"
+#include "edi/engine/standards/EdiStandard.h"
 
 // Choices of the translator. Selecting the standard gives them their defaults again.
 struct EdiFormSettings {

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "edi/engine/StandardNumbers.h"
+#include "edi/engine/standards/StandardNumbers.h"
 #include "edi/translate/XsdGenerator.h"
-#include "runtime/CodecStream.h"
-#include "runtime/FileHelpers.h"
+#include "runtime/encoder/CodecStream.h"
+#include "runtime/io/FileHelpers.h"
 
 namespace {
 

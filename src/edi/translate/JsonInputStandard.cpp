@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "json/JsonText.h"
-#include "runtime/TextHelpers.h"
+#include "runtime/text/TextHelpers.h"
 
 JsonInputStandard::JsonInputStandard() : EdiFormStandard(kTable) {
     RestartDocument();

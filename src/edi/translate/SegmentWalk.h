@@ -7,7 +7,7 @@
 #include <string>
 #include <string_view>
 
-#include "edi/engine/EdiSegment.h"
+#include "edi/engine/segments/EdiSegment.h"
 #include "edi/schema/SchemaModel.h"
 #include "edi/translate/EdiFormStandard.h"
 #include "edi/translate/FormText.h"

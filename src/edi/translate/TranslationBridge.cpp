@@ -1,5 +1,5 @@
 // What the parser reports is raised as an event, and then replayed on the writer.
-#include "edi/engine/EdifactStandard.h"
+#include "edi/engine/standards/EdifactStandard.h"
 #include "edi/schema/SchemaModel.h"
 #include "edi/translate/EdiTranslatorCore.h"
 

@@ -2,7 +2,7 @@
 
 #include "edi/translate/EdiTranslatorCore.h"
 #include "edi/translate/RenamingRules.h"
-#include "runtime/TextHelpers.h"
+#include "runtime/text/TextHelpers.h"
 
 namespace {
 

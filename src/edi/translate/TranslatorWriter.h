@@ -9,7 +9,7 @@
 #include <string_view>
 #include <vector>
 
-#include "edi/engine/EdiWriter.h"
+#include "edi/engine/writer/EdiWriter.h"
 #include "edi/translate/EdiFormStandard.h"
 
 class EdiTranslatorCore;

@@ -1,7 +1,7 @@
 #include "edi/translate/XmlInputStandard.h"
 
 #include "platform/text.h"
-#include "runtime/TextHelpers.h"
+#include "runtime/text/TextHelpers.h"
 
 XmlInputStandard::XmlInputStandard() : EdiFormStandard(kTable) {
     parser_.SetEvents(this);

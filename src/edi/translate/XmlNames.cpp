@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <array>
 
-#include "runtime/TextHelpers.h"
+#include "runtime/text/TextHelpers.h"
 
 namespace {
 

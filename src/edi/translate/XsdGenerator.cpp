@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "edi/engine/EnvelopeDefinitions.h"
+#include "edi/engine/standards/EnvelopeDefinitions.h"
 #include "edi/translate/RenamingRules.h"
 #include "edi/translate/XmlNames.h"
 #include "edi/translate/XsdLines.h"

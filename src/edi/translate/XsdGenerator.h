@@ -12,7 +12,7 @@
 #include <utility>
 #include <vector>
 
-#include "edi/engine/EdiStandard.h"
+#include "edi/engine/standards/EdiStandard.h"
 #include "edi/schema/SchemaSet.h"
 
 class RenamingRules;

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
-#include "runtime/TextHelpers.h"
 #include "runtime/codec/Codecs.h"
+#include "runtime/text/TextHelpers.h"
 
 namespace {
 

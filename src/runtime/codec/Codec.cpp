@@ -1,6 +1,6 @@
 #include "runtime/codec/Codec.h"
 
-#include "runtime/CodecStream.h"
+#include "runtime/encoder/CodecStream.h"
 
 namespace {
 

@@ -4,8 +4,8 @@
 #include <cstdint>
 #include <memory>
 
-#include "runtime/InputStream.h"
 #include "runtime/codec/Codec.h"
+#include "runtime/io/InputStream.h"
 
 class CodecInputStream : public InputStream {
 public:

@@ -1,9 +1,9 @@
 // XML character entities, over the bytes of a text.
 #include <algorithm>
 
-#include "runtime/TextHelpers.h"
 #include "runtime/codec/BlockCodec.h"
 #include "runtime/codec/Codecs.h"
+#include "runtime/text/TextHelpers.h"
 
 namespace {
 

@@ -2,8 +2,8 @@
 
 #include <cstring>
 
-#include "runtime/TextHelpers.h"
 #include "runtime/codec/Codecs.h"
+#include "runtime/text/TextHelpers.h"
 
 namespace {
 

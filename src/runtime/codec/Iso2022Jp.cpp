@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "runtime/CharacterSets.h"
 #include "runtime/codec/Codecs.h"
 #include "runtime/codec/WholeTextCodec.h"
+#include "runtime/text/CharacterSets.h"
 
 namespace {
 

@@ -3,10 +3,10 @@
 #include <algorithm>
 
 #include "platform/text.h"
-#include "runtime/CharacterSets.h"
-#include "runtime/TextHelpers.h"
 #include "runtime/codec/Codecs.h"
 #include "runtime/codec/WholeTextCodec.h"
+#include "runtime/text/CharacterSets.h"
+#include "runtime/text/TextHelpers.h"
 
 namespace {
 

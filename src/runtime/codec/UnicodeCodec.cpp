@@ -3,10 +3,10 @@
 #include <string>
 
 #include "platform/text.h"
-#include "runtime/TextHelpers.h"
 #include "runtime/codec/Base64.h"
 #include "runtime/codec/Codecs.h"
 #include "runtime/codec/WholeTextCodec.h"
+#include "runtime/text/TextHelpers.h"
 
 namespace {
 

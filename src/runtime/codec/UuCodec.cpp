@@ -1,11 +1,11 @@
 // Uuencode: lines of up to 45 bytes between "begin" and "end", maybe in numbered part files.
 #include <algorithm>
 
-#include "runtime/FileHelpers.h"
-#include "runtime/TextHelpers.h"
 #include "runtime/codec/Base64.h"
 #include "runtime/codec/Codecs.h"
 #include "runtime/codec/LineCodec.h"
+#include "runtime/io/FileHelpers.h"
+#include "runtime/text/TextHelpers.h"
 
 namespace {
 

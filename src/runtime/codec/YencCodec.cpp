@@ -1,11 +1,11 @@
 // yEnc 1.3: every byte moved by 42, four characters escaped, and a CRC-32 at the end.
 #include <zlib.h>
 
-#include "runtime/FileHelpers.h"
-#include "runtime/TextHelpers.h"
 #include "runtime/codec/BlockCodec.h"
 #include "runtime/codec/Codecs.h"
 #include "runtime/codec/LineCodec.h"
+#include "runtime/io/FileHelpers.h"
+#include "runtime/text/TextHelpers.h"
 
 namespace {
 

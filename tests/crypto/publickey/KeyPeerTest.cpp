@@ -9,9 +9,9 @@
 #include <memory>
 
 #include "crypto/VectorFile.h"
-#include "crypto/publickey/DhGroups.h"
-#include "crypto/publickey/DsaKey.h"
-#include "crypto/publickey/RsaKey.h"
+#include "crypto/publickey/dsa/DhGroups.h"
+#include "crypto/publickey/dsa/DsaKey.h"
+#include "crypto/publickey/rsa/RsaKey.h"
 
 namespace {
 

@@ -4,17 +4,17 @@
 
 #include <cstdlib>
 
-#include "crypto/publickey/Ed25519Group.h"
-#include "crypto/publickey/Ed448.h"
-#include "crypto/publickey/Ed448Group.h"
-#include "crypto/publickey/Montgomery.h"
-#include "crypto/publickey/PrimeCurve.h"
-#include "crypto/publickey/RsaKey.h"
-#include "crypto/publickey/RsaPadding.h"
-#include "crypto/publickey/RsaPrimes.h"
+#include "crypto/publickey/bignum/Montgomery.h"
+#include "crypto/publickey/curves/PrimeCurve.h"
+#include "crypto/publickey/edwards/Ed25519Group.h"
+#include "crypto/publickey/edwards/Ed448.h"
+#include "crypto/publickey/edwards/Ed448Group.h"
+#include "crypto/publickey/rsa/RsaKey.h"
+#include "crypto/publickey/rsa/RsaPadding.h"
+#include "crypto/publickey/rsa/RsaPrimes.h"
 #include "crypto/symmetric/ConstantTime.h"
-#include "crypto/symmetric/Poly1305.h"
 #include "crypto/symmetric/cpu.h"
+#include "crypto/symmetric/stream/Poly1305.h"
 
 namespace {
 

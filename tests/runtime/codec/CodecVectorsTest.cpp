@@ -7,10 +7,10 @@
 #include <string>
 #include <vector>
 
-#include "runtime/TextHelpers.h"
 #include "runtime/codec/Codecs.h"
 #include "runtime/codec/Iso2022Jp.h"
 #include "runtime/codec/Punycode.h"
+#include "runtime/text/TextHelpers.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "edi/schema/SchemaLoaders.h"
-#include "runtime/TextHelpers.h"
+#include "runtime/text/TextHelpers.h"
 
 namespace {
 

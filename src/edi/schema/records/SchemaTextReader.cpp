@@ -1,7 +1,7 @@
 #include "edi/schema/records/SchemaTextReader.h"
 
 #include "edi/schema/SchemaLoad.h"
-#include "runtime/TextHelpers.h"
+#include "runtime/text/TextHelpers.h"
 
 namespace {
 

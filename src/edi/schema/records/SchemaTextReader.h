@@ -8,8 +8,8 @@
 #include <string>
 #include <string_view>
 
-#include "runtime/CodecStream.h"
 #include "runtime/ObjectBase.h"
+#include "runtime/encoder/CodecStream.h"
 
 class SchemaTextReader : public RootObject {
 public:

@@ -4,7 +4,7 @@
 #include <string>
 
 #include "edi/schema/SchemaLoad.h"
-#include "runtime/TextHelpers.h"
+#include "runtime/text/TextHelpers.h"
 
 namespace {
 

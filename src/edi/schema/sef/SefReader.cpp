@@ -4,8 +4,8 @@
 #include <iterator>
 
 #include "edi/schema/SchemaLoaders.h"
-#include "runtime/CodecStream.h"
-#include "runtime/TextHelpers.h"
+#include "runtime/encoder/CodecStream.h"
+#include "runtime/text/TextHelpers.h"
 
 int LoadSefSchema(SchemaLoad& load) {
     SefReader reader(load);

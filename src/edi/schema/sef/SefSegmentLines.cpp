@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "edi/schema/sef/SefReader.h"
-#include "runtime/TextHelpers.h"
+#include "runtime/text/TextHelpers.h"
 
 namespace {
 

@@ -1,0 +1,146 @@
+#include "crypto/publickey/curves/BinaryCurve.h"
+
+#include <utility>
+
+namespace {
+
+using Element = BinaryCurve::Element;
+constexpr std::size_t kLimbs = std::tuple_size_v<Element>;
+constexpr Element kZero = {}, kOne = {1};
+
+Element operator+(const Element& left, const Element& right) {
+    Element sum;
+    for (std::size_t i = 0; i < kLimbs; i++) {
+        sum[i] = left[i] ^ right[i];
+    }
+    return sum;
+}
+
+bool BitOf(const Element& element, std::size_t index) {
+    return (element[index / 64] >> (index % 64) & 1) != 0;
+}
+
+// Divides by z, which for an odd element needs the polynomial first.
+void DivideByZ(Element& element, const Element& polynomial) {
+    if (BitOf(element, 0)) {
+        element = element + polynomial;
+    }
+    ShiftLimbsRight(element.data(), kLimbs, 1);
+}
+
+}  // namespace
+
+// The binary algorithm of Euclid: u = divisor * first / dividend and v = divisor * second /
+// dividend hold all the time, until one of them is 1.
+Element BinaryQuotient(const Element& dividend, const Element& divisor, const Element& polynomial) {
+    Element u = divisor, v = polynomial, first = dividend, second = {};
+    while (u != kOne && v != kOne) {
+        if (u == kZero || v == kZero || !BitOf(polynomial, 0)) {
+            return kZero;
+        }
+        for (; !BitOf(u, 0); ShiftLimbsRight(u.data(), kLimbs, 1)) {
+            DivideByZ(first, polynomial);
+        }
+        for (; !BitOf(v, 0); ShiftLimbsRight(v.data(), kLimbs, 1)) {
+            DivideByZ(second, polynomial);
+        }
+        if (u == kOne || v == kOne) {
+            break;
+        }
+        if (CompareLimbs(u.data(), v.data(), kLimbs) > 0) {
+            u = u + v;
+            first = first + second;
+        } else {
+            v = v + u;
+            second = second + first;
+        }
+    }
+    return u == kOne ? first : second;
+}
+
+BinaryCurve::BinaryCurve(const CurveRow& row)
+    : polynomial_(ParseCurveNumber(row.field)),
+      a_(ParseCurveNumber(row.a)),
+      b_(ParseCurveNumber(row.b)),
+      order_(ParseCurveNumber(row.order)),
+      base_{ParseCurveNumber(row.baseX), ParseCurveNumber(row.baseY)},
+      degree_(BitLengthOfLimbs(polynomial_.data(), kLimbs) - 1) {}
+
+Element BinaryCurve::Product(const Element& left, const Element& right) const {
+    Element product = {};
+    for (std::size_t i = degree_; i-- > 0;) {
+        ShiftLimbsLeft(product.data(), kLimbs, 1);
+        if (BitOf(product, degree_)) {
+            product = product + polynomial_;
+        }
+        if (BitOf(right, i)) {
+            product = product + left;
+        }
+    }
+    return product;
+}
+
+bool BinaryCurve::Contains(const Point& point) const {
+    const auto& [x, y, isInfinity] = point;
+    return !isInfinity && Product(y, y + x) == Product(Product(x, x), x + a_) + b_;
+}
+
+BinaryCurve::Point BinaryCurve::Add(const Point& left, const Point& right) const {
+    if (left.isInfinity || right.isInfinity) {
+        return left.isInfinity ? right : left;
+    }
+    if (left.x != right.x) {
+        const Element slope = BinaryQuotient(left.y + right.y, left.x + right.x, polynomial_);
+        const Element x = Product(slope, slope) + slope + left.x + right.x + a_;
+        return {x, Product(slope, left.x + x) + x + left.y};
+    }
+    if (left.y != right.y || left.x == kZero) {
+        return {kZero, kZero, true};
+    }
+    const Element slope = left.x + BinaryQuotient(left.y, left.x, polynomial_);
+    const Element x = Product(slope, slope) + slope + a_;
+    return {x, Product(left.x, left.x) + Product(slope + kOne, x)};
+}
+
+BinaryCurve::Point BinaryCurve::Multiply(const Point& point, const Element& scalar) const {
+    Point sum = {kZero, kZero, true};
+    for (std::size_t i = BitLengthOfLimbs(scalar.data(), kLimbs); i-- > 0;) {
+        sum = Add(sum, sum);
+        if (BitOf(scalar, i)) {
+            sum = Add(sum, point);
+        }
+    }
+    return sum;
+}
+
+// For an odd degree, this solves z^2 + z = element if anything does.
+Element BinaryCurve::HalfTrace(const Element& element) const {
+    Element sum = element;
+    for (std::size_t i = 1; i < degree_; i += 2) {
+        sum = Product(sum, sum);
+        sum = Product(sum, sum) + element;
+    }
+    return sum;
+}
+
+bool BinaryCurve::Decompress(Point& point, bool bit) const {
+    point.isInfinity = false;
+    if (point.x == kZero) {  // y is the root of b
+        point.y = b_;
+        for (std::size_t i = 1; i < degree_; i++) {
+            point.y = Product(point.y, point.y);
+        }
+        return true;
+    }
+    const Element square = Product(point.x, point.x);
+    const Element sum = point.x + a_ + BinaryQuotient(b_, square, polynomial_);
+    Element root = HalfTrace(sum);
+    if (Product(root, root) + root != sum) {
+        return false;
+    }
+    if (BitOf(root, 0) != bit) {
+        root = root + kOne;
+    }
+    point.y = Product(point.x, root);
+    return true;
+}

@@ -1,0 +1,70 @@
+#include "crypto/publickey/ec/EccBlob.h"
+
+#include "crypto/publickey/DerIntegers.h"
+
+namespace {
+
+constexpr std::size_t kHeaderLength = 8, kKindIndex = 3;
+
+int AppendPadded(std::string_view number, int width, ByteString& out) {
+    SecretString padded;
+    RETURN_IF_ERROR(LeftPadBytes(number, width, padded));
+    return out.AppendString(padded);
+}
+
+}  // namespace
+
+int BuildEccBlob(const EcKeyParts& key, bool includePrivate, bool forSigning, ByteString& out) {
+    if (!IsPrimeCurve(key.curveId)) {
+        return kNoEccBlobCurve;
+    }
+    const int width = CurveKeyLength(key.curveId);
+    // Odd digits mark public keys, even ones private keys.
+    const int kind = '1' + 2 * static_cast<int>(key.curveId) + (includePrivate ? 1 : 0);
+    const char header[kHeaderLength] = {'E', 'C', forSigning ? 'S' : 'K', static_cast<char>(kind),
+                                        static_cast<char>(width)};
+    RETURN_IF_ERROR(out.Reserve(static_cast<int>(kHeaderLength) + 3 * width));
+    RETURN_IF_ERROR(out.Assign(header, kHeaderLength));
+    RETURN_IF_ERROR(AppendPadded(key.X.View(), width, out));
+    RETURN_IF_ERROR(AppendPadded(key.Y.View(), width, out));
+    return includePrivate ? AppendPadded(key.D.View(), width, out) : 0;
+}
+
+int ReadEccBlob(std::string_view blob, EcKeyParts& out) {
+    if (blob.size() < kHeaderLength) {
+        return kBadEccBlob;
+    }
+    const bool isPrivate = blob[kKindIndex] % 2 == 0;
+    const std::size_t count = isPrivate ? 3 : 2;
+    const std::string_view numbers = blob.substr(kHeaderLength);
+    for (const CurveId curve : {CurveId::P256, CurveId::P384, CurveId::P521}) {
+        const auto width = static_cast<std::size_t>(CurveKeyLength(curve));
+        if (numbers.size() != count * width) {
+            continue;
+        }
+        out.Clear();
+        out.curveId = curve;
+        RETURN_IF_ERROR(out.X.Assign(numbers.substr(0, width)));
+        RETURN_IF_ERROR(out.Y.Assign(numbers.substr(width, width)));
+        return isPrivate ? out.D.Assign(numbers.substr(2 * width)) : 0;
+    }
+    return kBadEccBlob;
+}
+
+int SignatureDerToRaw(std::string_view der, CurveId curve, ByteString& out) {
+    std::string_view r, s;
+    if (!DerReadIntegerPair(der, r, s)) {
+        return 0;
+    }
+    ByteString raw;
+    RETURN_IF_ERROR(AppendPadded(r, CurveKeyLength(curve), raw));
+    RETURN_IF_ERROR(AppendPadded(s, CurveKeyLength(curve), raw));
+    return out.AssignString(raw);
+}
+
+int SignatureRawToDer(std::string_view raw, ByteString& out) {
+    const std::size_t half = raw.size() / 2;
+    ByteString der;
+    RETURN_IF_ERROR(DerWriteIntegerPair(raw.substr(0, half), raw.substr(half, half), der));
+    return out.AssignString(der);
+}

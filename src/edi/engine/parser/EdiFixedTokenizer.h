@@ -1,0 +1,41 @@
+// Cuts records without delimiters: a tag of fixed length, then the record's text as one value. A
+// record ends where its definition says, or at its line's end.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "edi/engine/segments/EdiSegment.h"
+
+class EdiFixedTokenizer {
+public:
+    enum class Step {
+        More,
+        TagRead,      // now SetRecordDefinition, when the record has one
+        VersionRead,  // the two bytes behind the tag, of a record without definition
+        SegmentRead,
+    };
+
+    void SetTagLength(int length) { tagLength_ = static_cast<std::size_t>(length); }
+    // For the record in progress. Without a length it ends with the line.
+    void SetRecordDefinition(const SchemaSegment* definition);
+    // Forgets a record in progress.
+    void Reset();
+
+    Step Put(char byte);
+    // False when only a part of a tag was read.
+    bool Flush();
+
+    std::string_view Tag() const { return tag_; }
+    std::string_view Text() const { return text_; }
+    // Hands over the record that was read.
+    [[nodiscard]] int TakeSegment(EdiSegment& segment);
+
+private:
+    std::size_t tagLength_ = 3;
+    const SchemaSegment* definition_ = nullptr;
+    int recordLength_ = -1;
+    bool escapePending_ = false;
+    std::string tag_;
+    std::string text_;
+};

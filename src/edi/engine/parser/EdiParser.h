@@ -1,0 +1,174 @@
+// Turns bytes into checked structure: finds the interchange header of its standard, cuts what
+// follows into segments, follows envelope and schema, checks, and tells a listener.
+//
+// Bytes arrive in blocks of any size, and no state depends on where a block ends. The parser owns
+// its tokenizers, the segment that it works on and the cursor. It borrows the standard, the
+// listener and the report hook, which must outlive it, and holds the schema of the open transaction
+// together with others. The listener may do anything but feed, reset or destroy the parser.
+//
+// Sources: EdiParser.cpp (bytes to segments), HeaderDetection.cpp (interchange headers),
+// SegmentProcessing.cpp (what follows a complete segment).
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "edi/engine/parser/EdiFixedTokenizer.h"
+#include "edi/engine/parser/EdiParserListener.h"
+#include "edi/engine/parser/EdiSegmentScanner.h"
+#include "edi/engine/parser/EdiTokenizer.h"
+#include "edi/engine/segments/EdiSegment.h"
+#include "edi/engine/standards/EdiStandard.h"
+#include "edi/engine/validation/SchemaCursor.h"
+#include "edi/engine/validation/Validation.h"
+
+class EdiParser {
+public:
+    // The owner keeps the texts of errors.
+    EdiParser(ObjectBase& owner, EdiParserListener& listener, ValidationReportHook& hook);
+    EdiParser(const EdiParser&) = delete;
+    EdiParser& operator=(const EdiParser&) = delete;
+    ~EdiParser();
+
+    // Settings; ResetState keeps them.
+    bool allowShortIsa = false;
+    bool allowTrailingSeparator = true;
+    bool crossFieldValidation = false;
+    void SetSplitPlainValues(bool split) { scanner_.splitPlainValues = split; }
+
+    void SetStandard(EdiStandard* standard);
+    EdiStandard* Standard() const { return standard_; }
+    // Forgets everything that was read.
+    void ResetState();
+
+    // Opens the interchange of a standard whose data has no interchange header.
+    [[nodiscard]] int BeginParse();
+    // The first error ends the block; the byte that caused it is lost, and the state stays.
+    [[nodiscard]] int Feed(std::string_view block);
+    [[nodiscard]] int FeedChar(char byte) { return Feed({&byte, 1}); }
+    // End of the input: ends the segment in progress, and the structures that have no trailer.
+    [[nodiscard]] int Finish();
+
+    // Every byte since the last segment that was read from the input and processed; during an event
+    // the text of its segment, with the line end that followed the one before. NUL-ended.
+    const std::string& FullSegment() const { return raw_; }
+    std::string_view GetPendingText() const { return raw_; }
+    // Bytes that were read without error. The byte whose event is running, or that failed, counts
+    // only when asked for.
+    std::uint64_t BytesParsed(bool withCurrentByte) const {
+        return bytesDone_ + (withCurrentByte && insideByte_ ? 1 : 0);
+    }
+    // Whether the input itself told the delimiters of the open interchange.
+    bool DelimitersKnown() const { return delimitersKnown_; }
+
+private:
+    // What the next byte belongs to.
+    enum class Reading {
+        Header,     // an interchange header, or what stands before it
+        Scanner,    // a segment, in blocks
+        Tokenizer,  // a segment whose definition was known when its tag was read
+        Records,    // records of fixed length
+        Document,   // the XML or JSON form
+    };
+
+    // --- EdiParser.cpp ---
+    int ReadBody(std::string_view block, std::size_t& used);
+    int ScanBlock(std::string_view block, std::size_t& used);
+    int TokenizeBlock(std::string_view block, std::size_t& used);
+    int ReadRecords(std::string_view block, std::size_t& used);
+    int ReadDocument(std::string_view block, std::size_t& used);
+    int ResolveTag();
+    int ResolveRecord(bool versionRead);
+    // Counts and keeps what was read. After a unit that raises events, EndUnit follows.
+    int TakeBytes(std::string_view bytes, bool endsUnit);
+    void EndUnit();
+    int FinishSegment();
+    int FlushSegment();
+    void StartBody(bool anyLineEnd);
+
+    // --- HeaderDetection.cpp ---
+    enum class HeaderEnd { No, Here, BeforeThisByte };
+    int CollectHeader(std::string_view block, std::size_t& used);
+    HeaderEnd DetectFormat(char byte);
+    HeaderEnd DetectX12Header(char byte);
+    bool EndOfInputEndsHeader() const;
+    HeaderEnd DetectEdifactHeader(char byte);
+    HeaderEnd DetectTerminator(char byte);
+    HeaderEnd DetectHl7Header(char byte);
+    void ForgetHeader();
+    int ProcessHeaderSegment();
+    int OpenInterchange();
+    int CloseInterchange();
+    int CloseTransaction();
+
+    // --- SegmentProcessing.cpp ---
+    // What every complete segment goes through.
+    int ProcessSegment(EdiSegment& segment);
+    int CheckHeaderSegment(EdiSegment& segment);
+    int ProcessInterchangeHeader(EdiSegment& segment);
+    int ProcessGroupHeader(EdiSegment& segment);
+    int ProcessTransactionHeader(EdiSegment& segment);
+    int ProcessTransactionTrailer(EdiSegment& segment);
+    int ProcessGroupTrailer(EdiSegment& segment);
+    int ProcessInterchangeTrailer(EdiSegment& segment);
+    int ProcessDataSegment(EdiSegment& segment);
+    int OpenTransactionOf(EdiSegment& firstSegment);
+    int CloseTransactionWithoutTrailer();
+    bool EndsTransaction(const EdiSegment& segment) const;
+    int ValidateSegment(const EdiSegment& segment, int structureFindings);
+    int StartTransactionSchema(const EdiSegment& header);
+    int ResolveTransactionSchema(std::string_view transactionType);
+    MatchContext CursorContext();
+    int MatchSegment(EdiSegment& segment);
+    // The standard that the XML and JSON forms are written in, else the selected one.
+    const EdiStandard& EnvelopeStandard() const;
+    struct HeaderFinding;
+    struct TrailerFindings;
+    int ReportHeaderWarning(const EdiSegment& header, const HeaderFinding& finding);
+    int CheckTrailer(const EdiSegment& trailer, const TrailerFindings& codes, unsigned actualCount,
+                     const ByteString& expectedControlNumber);
+
+    // What is open, and what its trailers will be compared with.
+    struct EnvelopeState {
+        bool interchangeOpen = false;
+        bool transactionOpen = false;
+        unsigned segmentNumber = 0;
+        unsigned segments = 0;      // in the transaction
+        unsigned transactions = 0;  // in the group, or in the interchange without groups
+        unsigned groups = 0;
+        ByteString interchangeControlNumber;
+        ByteString groupControlNumber;
+        ByteString transactionControlNumber;
+    };
+
+    ObjectBase& owner_;
+    EdiParserListener& listener_;
+    ValidationReportHook& hook_;
+    EdiStandard* standard_ = nullptr;
+
+    Reading reading_ = Reading::Header;
+    std::string raw_;
+    std::string unit_;              // an interchange header in progress
+    int headerSeparators_ = 0;      // of an X12 header
+    std::size_t headerLength_ = 0;  // of an X12 header, once the separators tell it
+    bool headerEscaped_ = false;
+    bool serviceStringRead_ = false;  // EDIFACT: a UNA was read, or the header has none
+    bool delimitersKnown_ = false;
+    bool insideByte_ = false;
+    std::uint64_t bytesDone_ = 0;
+
+    EdiSegmentScanner scanner_;
+    EdiTokenizer tokenizer_;
+    EdiFixedTokenizer records_;
+    EdiSegment segment_;           // read from the input
+    EdiSegment builtInterchange_;  // headers and trailers that the data leaves out
+    EdiSegment builtTransaction_;
+
+    EnvelopeState envelope_;
+    SchemaCursor cursor_;
+    std::shared_ptr<const SchemaTransactionSet> schema_;
+    int structureFindings_ = -1;  // of the segment in progress; -1 when not checked
+};

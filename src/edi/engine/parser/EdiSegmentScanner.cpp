@@ -1,0 +1,351 @@
+#include "edi/engine/parser/EdiSegmentScanner.h"
+
+#include <algorithm>
+
+#include "edi/schema/SchemaModel.h"
+#include "runtime/text/TextHelpers.h"
+
+namespace {
+
+// What a byte does; 0 for a byte without meaning.
+constexpr std::uint16_t kNextState = 0x0003;  // the state behind it
+constexpr std::uint16_t kClose = 0x0004;      // ends the value in progress
+constexpr std::uint16_t kComposite = 0x0008;  // which is the first component of a composite
+constexpr std::uint16_t kSplit = 0x0010;      // and the first sub-component of its component
+constexpr std::uint16_t kAddElement = 0x0020;
+constexpr std::uint16_t kAddRepetition = 0x0040;
+constexpr std::uint16_t kEndSegment = 0x0080;
+constexpr std::uint16_t kEscape = 0x0100;
+constexpr std::uint16_t kSkip = 0x0200;     // a blank in a tag
+constexpr std::uint16_t kDropTag = 0x0400;  // a line end that drops the bare tag before it
+constexpr std::uint16_t kNote = 0x0800;     // text, unless the element turns out to be composite
+
+}  // namespace
+
+void EdiSegmentScanner::SetDelimiters(const EdiDelimiters& delimiters) {
+    if (hasTables_ && delimiters == delimiters_) {
+        return;  // as in one HL7 message after the other
+    }
+    hasTables_ = true;
+    delimiters_ = delimiters;
+    for (int value = 0; value < 256; ++value) {
+        const char byte = static_cast<char>(value);
+        actions_[kInTag][value] = TagAction(delimiters, byte);
+        for (const State state : {kInElement, kInComponent, kInSubComponent}) {
+            actions_[state][value] = DataAction(delimiters, state, byte);
+        }
+    }
+}
+
+std::uint16_t EdiSegmentScanner::TagAction(const EdiDelimiters& delimiters, char byte) {
+    if (byte == delimiters.releaseCharacter) {
+        return kEscape;
+    }
+    if (IsBlankChar(byte) && byte != delimiters.TagEnd()) {
+        return delimiters.IsSegmentTerminator(byte) ? kDropTag : kSkip;
+    }
+    if (!delimiters.EndsElement(byte)) {
+        return 0;
+    }
+    return delimiters.IsSegmentTerminator(byte) ? kClose | kEndSegment : kClose;
+}
+
+std::uint16_t EdiSegmentScanner::DataAction(const EdiDelimiters& delimiters, State state,
+                                            char byte) {
+    if (byte == delimiters.releaseCharacter) {
+        return kEscape;
+    }
+    const bool endsRepetition = delimiters.EndsRepetition(byte);
+    const bool endsComponent = endsRepetition || byte == delimiters.componentSeparator;
+    const bool splits = byte == delimiters.subComponentSeparator;
+    if (!endsComponent && state == kInElement) {
+        return splits && byte != 0 ? kNote : 0;
+    }
+    if (!endsComponent && !splits) {
+        return 0;
+    }
+    const State next = endsRepetition ? kInElement : endsComponent ? kInComponent : kInSubComponent;
+    unsigned action = kClose | static_cast<unsigned>(next);
+    if (state == kInElement && byte == delimiters.componentSeparator) {
+        action |= kComposite;
+    }
+    if (state == kInComponent && splits) {
+        action |= kSplit;
+    }
+    if (byte == delimiters.elementSeparator) {
+        action |= kAddElement;
+    } else if (byte == delimiters.repetitionSeparator) {
+        action |= kAddRepetition;
+    }
+    if (delimiters.IsSegmentTerminator(byte)) {
+        action |= kEndSegment;
+    }
+    return static_cast<std::uint16_t>(action);
+}
+
+void EdiSegmentScanner::SetStopTags(const std::array<std::string_view, 6>& tags) {
+    for (std::size_t i = 0; i < tags.size(); ++i) {
+        stopTags_[i] = PackTag(tags[i]);
+    }
+}
+
+void EdiSegmentScanner::Reset() {
+    state_ = kInTag;
+    escape_.Reset();
+    tagHasEscapes_ = false;
+    escapesBegin_ = 0;
+    escapesEnd_ = 0;
+    hasSubComponentBytes_ = false;
+    tagIsContiguous_ = true;
+    tag_.clear();
+    parts_.clear();
+    starts_.clear();
+}
+
+int EdiSegmentScanner::Scan(std::string_view block, std::size_t textLength, std::size_t& used,
+                            Step& step) {
+    step = Step::More;
+    used = 0;
+    if (block.size() > EdiSegment::kMaxTextLength - 1 - textLength) {
+        // Only a segment that is too long itself fails, not one that a long block begins with.
+        block = block.substr(0, EdiSegment::kMaxTextLength - 1 - textLength);
+        if (block.empty()) {
+            return kOutOfMemory.code;
+        }
+    }
+    while (used < block.size() && step == Step::More) {
+        const std::string_view rest = block.substr(used);
+        used += state_ == kInTag ? ScanTag(rest, textLength + used, step)
+                                 : ScanData(rest, textLength + used, step);
+        if (parts_.size() > EdiSegment::kMaxParts) {
+            return kOutOfMemory.code;
+        }
+    }
+    return 0;
+}
+
+std::size_t EdiSegmentScanner::ScanTag(std::string_view block, std::size_t textLength, Step& step) {
+    const auto& actions = actions_[kInTag];
+    for (std::size_t at = TakePlainTag(block, textLength); at < block.size(); ++at) {
+        const char byte = block[at];
+        const bool escaped = escape_.IsActive() && escape_.Takes(byte, delimiters_);
+        const std::uint16_t action = escaped ? 0 : actions[static_cast<unsigned char>(byte)];
+        if (action == 0 || action == kEscape) {
+            if (tag_.empty()) {
+                tagOffset_ = textLength + at;
+            }
+            tagIsContiguous_ = tagIsContiguous_ && tagOffset_ + tag_.size() == textLength + at;
+            tag_.push_back(byte);
+            if (action == kEscape) {
+                escape_.Begin();
+                tagHasEscapes_ = true;
+            }
+        } else if (action == kDropTag) {
+            Reset();
+        } else if (action != kSkip) {
+            EndTag(textLength + at);
+            if ((action & kEndSegment) != 0) {
+                step = Step::SegmentRead;
+                return at + 1;
+            }
+            const std::uint64_t packed = PackTag(tag_);
+            for (const std::uint64_t stop : stopTags_) {
+                step = packed == stop ? Step::TagRead : step;
+            }
+            return at + 1;
+        }
+    }
+    return block.size();
+}
+
+// Takes the first letters of a new tag, which mostly are the whole tag, and the line end before
+// them. Answers how many bytes that were.
+std::size_t EdiSegmentScanner::TakePlainTag(std::string_view block, std::size_t textLength) {
+    const auto isNext = [&](std::size_t at, std::uint16_t action) {
+        return at < block.size() &&
+               actions_[kInTag][static_cast<unsigned char>(block[at])] == action;
+    };
+    std::size_t at = 0;
+    if (tag_.empty()) {
+        while (isNext(at, kSkip)) {
+            ++at;
+        }
+        for (tagOffset_ = textLength + at; isNext(at, 0); ++at) {
+            tag_.push_back(block[at]);
+        }
+    }
+    return at;
+}
+
+void EdiSegmentScanner::EndTag(std::size_t offset) {
+    if (tagHasEscapes_) {
+        tag_.resize(UnescapeInPlace(tag_.data(), tag_.size(), delimiters_));
+        tagIsContiguous_ = false;
+    }
+    if (tag_.empty()) {
+        tag_.assign(1, ' ');
+        tagIsContiguous_ = false;
+    }
+    state_ = kInElement;
+    OpenElement(offset + 1);
+}
+
+std::size_t EdiSegmentScanner::ScanData(std::string_view block, std::size_t textLength,
+                                        Step& step) {
+    constexpr std::uint16_t kNextElement = std::uint16_t{kInElement} | kClose | kAddElement;
+    constexpr std::uint16_t kNextComponent = std::uint16_t{kInComponent} | kClose;
+    const char* const data = block.data();
+    const std::size_t size = block.size();
+    std::size_t at = 0;
+    while (at < size) {
+        if (escape_.IsActive() && escape_.Takes(data[at], delimiters_)) {
+            ++at;
+            continue;
+        }
+        const std::uint16_t* const actions = actions_[state_].data();
+        while (at < size && actions[static_cast<unsigned char>(data[at])] == 0) {
+            ++at;
+        }
+        if (at == size) {
+            break;
+        }
+        const std::uint16_t action = actions[static_cast<unsigned char>(data[at])];
+        const std::size_t offset = textLength + at;
+        ++at;
+        if (action == kNextElement && state_ == kInElement) {
+            parts_.back().length = offset - tokenStart_;
+            OpenElement(offset + 1);
+            continue;
+        }
+        if (action == kNextComponent && state_ == kInComponent) {
+            parts_.push_back({tokenStart_, offset - tokenStart_, EdiSegment::kComponent});
+            tokenStart_ = offset + 1;
+            continue;
+        }
+        if (action == kEscape) {
+            escape_.Begin();
+            escapesBegin_ = escapesEnd_ == 0 ? parts_.size() - 1 : escapesBegin_;
+            escapesEnd_ = parts_.size() + 2;  // it may still become a component's sub-component
+            continue;
+        }
+        if (action == kNote) {
+            hasSubComponentBytes_ = true;
+            continue;
+        }
+        ClosePart(action, offset);
+        if ((action & kEndSegment) != 0) {
+            step = Step::SegmentRead;
+            break;
+        }
+    }
+    return at;
+}
+
+void EdiSegmentScanner::ClosePart(std::uint16_t action, std::size_t offset) {
+    const std::uint64_t length = offset - tokenStart_;
+    if (state_ == kInElement && (action & kComposite) == 0) {
+        parts_.back().length = length;
+    } else {
+        if (state_ == kInElement) {
+            // A part with children has no text. It stands where a NUL will end the first of them.
+            parts_.back().offset = offset;
+        }
+        const bool isSub = state_ == kInSubComponent;
+        if ((action & kSplit) != 0) {
+            parts_.push_back({offset, 0, EdiSegment::kComponent});
+        }
+        parts_.push_back(
+            {tokenStart_, length,
+             isSub || (action & kSplit) != 0 ? EdiSegment::kSubComponent : EdiSegment::kComponent});
+    }
+    state_ = static_cast<State>(action & kNextState);
+    tokenStart_ = offset + 1;
+    if ((action & kAddElement) != 0) {
+        OpenElement(offset + 1);
+    } else if ((action & kAddRepetition) != 0) {
+        parts_.push_back({offset + 1, 0, EdiSegment::kRepetition});
+    }
+}
+
+bool EdiSegmentScanner::Flush(std::size_t textLength) {
+    if (state_ == kInTag) {
+        Reset();
+        return false;
+    }
+    ClosePart(kClose | std::uint16_t{kInElement}, textLength);
+    return true;
+}
+
+// In a composite the sub-component separators of the first component count as well, though it was
+// still read as a value. In a value without components they count when the caller wants it.
+void EdiSegmentScanner::SplitFirstComponents(std::string_view text) {
+    std::vector<Part> parts;
+    parts.reserve(parts_.size() + 8);
+    starts_.clear();
+    for (const Part& part : parts_) {
+        if (part.level == EdiSegment::kElement) {
+            starts_.push_back(static_cast<std::uint32_t>(parts.size()));
+        }
+        parts.push_back(part);
+        const bool isValue = part.level < EdiSegment::kComponent;
+        if (part.level == EdiSegment::kSubComponent || (isValue && !splitPlainValues)) {
+            continue;
+        }
+        const std::size_t own = parts.size() - 1;
+        const std::size_t end = part.offset + part.length;
+        std::size_t start = part.offset;
+        EscapeTracker escape;
+        for (std::size_t i = start; i < end; ++i) {
+            if (escape.IsActive() && escape.Takes(text[i], delimiters_)) {
+                continue;
+            }
+            if (text[i] == delimiters_.releaseCharacter) {
+                escape.Begin();
+            } else if (text[i] == delimiters_.subComponentSeparator) {
+                if (isValue && start == part.offset) {
+                    parts.push_back({end, 0, EdiSegment::kComponent});
+                }
+                parts.push_back({start, i - start, EdiSegment::kSubComponent});
+                start = i + 1;
+            }
+        }
+        if (start != part.offset) {
+            parts.push_back({start, end - start, EdiSegment::kSubComponent});
+            parts[own].offset = end;
+            parts[own].length = 0;
+        }
+    }
+    parts_.swap(parts);
+}
+
+int EdiSegmentScanner::TakeSegment(std::string_view text, EdiSegment& segment) {
+    if (hasSubComponentBytes_) {
+        SplitFirstComponents(text);
+        escapesEnd_ = escapesEnd_ == 0 ? 0 : parts_.size();
+    }
+    segment.Clear();
+    segment.delimiters_ = delimiters_;
+    segment.text_.assign(text);
+    segment.text_.push_back('\0');
+    segment.parts_.swap(parts_);
+    segment.starts_.swap(starts_);
+    char* const data = segment.text_.data();
+    for (Part& part : segment.parts_) {
+        data[part.offset + part.length] = '\0';
+    }
+    for (std::size_t i = escapesBegin_; i < std::min(escapesEnd_, segment.parts_.size()); ++i) {
+        Part& part = segment.parts_[i];
+        part.length = UnescapeInPlace(data + part.offset, part.length, delimiters_);
+        data[part.offset + part.length] = '\0';
+    }
+    int code = 0;
+    if (tagIsContiguous_) {
+        segment.tagOffset_ = tagOffset_;
+        segment.tagLength_ = tag_.size();
+        data[tagOffset_ + tag_.size()] = '\0';
+    } else {
+        code = segment.SetTag(tag_);
+    }
+    Reset();
+    return code;
+}

@@ -1,0 +1,243 @@
+#include "edi/engine/parser/EdiTokenizer.h"
+
+#include "edi/schema/SchemaModel.h"
+#include "runtime/text/TextHelpers.h"
+
+void EdiTokenizer::Reset() {
+    state_ = State::Tag;
+    escape_.Reset();
+    token_.clear();
+}
+
+int EdiTokenizer::Put(char byte, Step& step) {
+    step = Step::More;
+    if (escape_.IsActive() && escape_.Takes(byte, delimiters_)) {
+        token_.push_back(byte);
+        return 0;
+    }
+    // Where no release character is set, a NUL is one.
+    if (byte == delimiters_.releaseCharacter) {
+        escape_.Begin();
+        token_.push_back(byte);
+        return 0;
+    }
+    return state_ == State::Tag ? PutTagByte(byte, step) : PutDataByte(byte, step);
+}
+
+int EdiTokenizer::PutText(std::string_view text, std::size_t& used, Step& step) {
+    step = Step::More;
+    int code = 0;
+    for (used = 0; used < text.size() && code == 0 && step == Step::More;) {
+        used += TakePlainBytes(text.substr(used));
+        if (used < text.size()) {
+            code = Put(text[used++], step);
+        }
+    }
+    return code;
+}
+
+// Takes the bytes before the next one that may mean something, and answers how many they were.
+std::size_t EdiTokenizer::TakePlainBytes(std::string_view text) {
+    if (state_ == State::Tag || escape_.IsActive()) {
+        return 0;
+    }
+    const auto isPlain = [this](char byte) {
+        return !delimiters_.EndsSubComponent(byte) && byte != delimiters_.releaseCharacter;
+    };
+    std::size_t count = 0;
+    while (count < text.size() && isPlain(text[count])) {
+        ++count;
+    }
+    token_.append(text.substr(0, count));
+    return count;
+}
+
+int EdiTokenizer::PutTagByte(char byte, Step& step) {
+    if (IsBlankChar(byte) && byte != delimiters_.TagEnd()) {
+        if (delimiters_.IsSegmentTerminator(byte)) {
+            token_.clear();  // a line without elements is dropped
+        }
+        return 0;
+    }
+    if (!delimiters_.EndsElement(byte)) {
+        token_.push_back(byte);
+        return 0;
+    }
+    const std::string_view tag = TakeToken();
+    RETURN_IF_ERROR(StartSegment(tag.empty() ? " " : tag, nullptr));
+    const bool ended = delimiters_.IsSegmentTerminator(byte);
+    if (ended) {
+        Reset();
+    }
+    step = ended ? Step::SegmentRead : Step::TagRead;
+    return 0;
+}
+
+int EdiTokenizer::StartSegment(std::string_view tag, const SchemaSegment* definition) {
+    const std::string kept(tag);
+    segment_.Reset(definition);
+    segment_.SetDelimiters(delimiters_);
+    state_ = State::Element;
+    RETURN_IF_ERROR(segment_.SetTag(kept));
+    return segment_.AddElement();
+}
+
+int EdiTokenizer::PutDataByte(char byte, Step& step) {
+    bool plain = !delimiters_.EndsRepetition(byte) && byte != delimiters_.componentSeparator;
+    if (state_ != State::Element && byte == delimiters_.subComponentSeparator) {
+        plain = plain && !SplitsComponents();
+    }
+    if (plain) {
+        token_.push_back(byte);
+        return 0;
+    }
+    if (state_ == State::Element) {
+        RETURN_IF_ERROR(CloseElement(byte == delimiters_.componentSeparator));
+        if (state_ == State::Component && delimiters_.EndsRepetition(byte)) {
+            state_ = State::Element;
+        }
+    } else if (state_ == State::Component) {
+        RETURN_IF_ERROR(CloseComponent(byte));
+    } else {
+        RETURN_IF_ERROR(CloseSubComponent(byte));
+    }
+    if (byte == delimiters_.elementSeparator) {
+        RETURN_IF_ERROR(segment_.AddElement());
+    } else if (byte == delimiters_.repetitionSeparator) {
+        RETURN_IF_ERROR(segment_.AddRepetition());
+    }
+    if (delimiters_.IsSegmentTerminator(byte)) {
+        Reset();
+        step = Step::SegmentRead;
+    }
+    return 0;
+}
+
+int EdiTokenizer::CloseElement(bool atComponentSeparator) {
+    const EdiElement element = segment_.GetElement(segment_.ElementCount() - 1);
+    const SchemaElement* definition = element.Definition();
+    if (!atComponentSeparator && (definition == nullptr || !definition->IsComposite())) {
+        return segment_.SetLastValue(TakeToken());
+    }
+    RETURN_IF_ERROR(AddFirstComponent());
+    componentIndex_ = 1;
+    state_ = State::Component;
+    return 0;
+}
+
+// Only now that the element turns out to be composite do sub-component separators count: in a
+// simple value they are plain text.
+int EdiTokenizer::AddFirstComponent() {
+    state_ = State::Component;
+    componentIndex_ = 0;
+    const bool splits = delimiters_.subComponentSeparator != 0 && SplitsComponents();
+    if (!splits || token_.find(delimiters_.subComponentSeparator) == std::string::npos) {
+        return segment_.AddComponent(TakeToken());
+    }
+    const std::string token = std::move(token_);
+    token_.clear();
+    EscapeTracker escape;
+    for (const char byte : token) {
+        if (escape.IsActive() && escape.Takes(byte, delimiters_)) {
+            token_.push_back(byte);
+        } else if (byte == delimiters_.releaseCharacter) {
+            escape.Begin();
+            token_.push_back(byte);
+        } else if (byte == delimiters_.subComponentSeparator) {
+            RETURN_IF_ERROR(state_ == State::Component ? CloseComponent(byte)
+                                                       : CloseSubComponent(byte));
+        } else {
+            token_.push_back(byte);
+        }
+    }
+    return state_ == State::Component ? segment_.AddComponent(TakeToken())
+                                      : segment_.AddSubComponent(TakeToken());
+}
+
+// Whether the component in progress may have sub-components: one defined as simple keeps the
+// separator as text.
+bool EdiTokenizer::SplitsComponents() const {
+    if (state_ == State::SubComponent) {
+        return true;
+    }
+    const EdiElement element = segment_.GetElement(segment_.ElementCount() - 1);
+    const SchemaElement* definition = element.Definition();
+    if (definition == nullptr || !definition->IsComposite()) {
+        return true;
+    }
+    const SchemaElement* component = definition->GetComponent(componentIndex_);
+    return component == nullptr || component->IsComposite();
+}
+
+int EdiTokenizer::CloseComponent(char byte) {
+    const std::string_view value = TakeToken();
+    RETURN_IF_ERROR(segment_.AddComponent(value));
+    ++componentIndex_;
+    if (byte == delimiters_.subComponentSeparator) {
+        RETURN_IF_ERROR(segment_.AddSubComponent(value));
+    }
+    state_ = delimiters_.EndsRepetition(byte) ? State::Element
+             : byte == delimiters_.subComponentSeparator && byte != delimiters_.componentSeparator
+                 ? State::SubComponent
+                 : State::Component;
+    return 0;
+}
+
+int EdiTokenizer::CloseSubComponent(char byte) {
+    RETURN_IF_ERROR(segment_.AddSubComponent(TakeToken()));
+    state_ = delimiters_.EndsRepetition(byte)         ? State::Element
+             : byte == delimiters_.componentSeparator ? State::Component
+                                                      : State::SubComponent;
+    return 0;
+}
+
+// The token without its escapes; valid until the next byte.
+std::string_view EdiTokenizer::TakeToken() {
+    value_.swap(token_);
+    token_.clear();
+    if (value_.find(delimiters_.releaseCharacter) != std::string::npos) {
+        value_.resize(UnescapeInPlace(value_.data(), value_.size(), delimiters_));
+    }
+    return value_;
+}
+
+int EdiTokenizer::Flush(bool& hasSegment) {
+    hasSegment = state_ != State::Tag;
+    if (!hasSegment) {
+        Reset();
+        return 0;
+    }
+    int code = 0;
+    if (state_ == State::Element) {
+        code = CloseElement(false);
+    } else if (state_ == State::Component) {
+        code = segment_.AddComponent(TakeToken());
+    } else {
+        code = segment_.AddSubComponent(TakeToken());
+    }
+    Reset();
+    return code;
+}
+
+int EdiTokenizer::ReadHeader(std::string_view text, const EdiDelimiters& delimiters,
+                             const SchemaSegment* definition, EdiSegment& segment) {
+    EdiTokenizer tokenizer;
+    std::swap(tokenizer.segment_, segment);  // to use its memory again
+    tokenizer.SetDelimiters(delimiters);
+    Step step = Step::More;
+    int code = 0;
+    while (!text.empty() && code == 0 && step != Step::SegmentRead) {
+        std::size_t used = 0;
+        code = tokenizer.PutText(text, used, step);
+        text.remove_prefix(used);
+        if (step == Step::TagRead) {
+            tokenizer.segment_.BindDefinition(definition);
+        }
+    }
+    if (code == 0 && step != Step::SegmentRead) {
+        bool hasSegment = false;
+        code = tokenizer.Flush(hasSegment);
+    }
+    std::swap(tokenizer.segment_, segment);
+    return code;
+}

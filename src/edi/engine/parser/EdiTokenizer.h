@@ -1,0 +1,60 @@
+// Cuts bytes into segments one byte at a time, the plain way. It reads what the scanner of the
+// parser (EdiSegmentScanner) does not: segments whose definition is known before their elements
+// are read, which are the headers and trailers of the envelope. In the tests it also says what the
+// scanner must answer for any input.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "edi/engine/segments/EdiDelimiters.h"
+#include "edi/engine/segments/EdiEscapes.h"
+#include "edi/engine/segments/EdiSegment.h"
+
+class EdiTokenizer {
+public:
+    enum class Step { More, TagRead, SegmentRead };
+
+    // The owner gets the texts of errors.
+    void SetOwner(ObjectBase* owner) { segment_.SetOwner(owner); }
+    void SetDelimiters(const EdiDelimiters& delimiters) { delimiters_ = delimiters; }
+    // Forgets a segment in progress.
+    void Reset();
+
+    // After TagRead the caller may bind the segment to its definition. A tag that ends with its
+    // segment gives SegmentRead alone.
+    [[nodiscard]] int Put(char byte, Step& step);
+    // The same for the bytes of a text, up to the first that gives another step or a failure.
+    [[nodiscard]] int PutText(std::string_view text, std::size_t& used, Step& step);
+    // Ends a segment without terminator, and its last value; false for a bare tag.
+    [[nodiscard]] int Flush(bool& hasSegment);
+    // Starts behind a tag that somebody else has read.
+    [[nodiscard]] int StartSegment(std::string_view tag, const SchemaSegment* definition);
+
+    EdiSegment& Segment() { return segment_; }
+
+    // Reads a text that is one header segment of a known definition; only the delimiters end it.
+    [[nodiscard]] static int ReadHeader(std::string_view text, const EdiDelimiters& delimiters,
+                                        const SchemaSegment* definition, EdiSegment& segment);
+
+private:
+    enum class State { Tag, Element, Component, SubComponent };
+
+    std::size_t TakePlainBytes(std::string_view text);
+    int PutTagByte(char byte, Step& step);
+    int PutDataByte(char byte, Step& step);
+    int CloseElement(bool atComponentSeparator);
+    int CloseComponent(char byte);
+    int CloseSubComponent(char byte);
+    int AddFirstComponent();
+    bool SplitsComponents() const;
+    std::string_view TakeToken();
+
+    EdiDelimiters delimiters_;
+    State state_ = State::Tag;
+    int componentIndex_ = 0;  // of the component in progress
+    EscapeTracker escape_;
+    std::string token_;  // as read, escapes included
+    std::string value_;  // the token with its escapes resolved
+    EdiSegment segment_;
+};

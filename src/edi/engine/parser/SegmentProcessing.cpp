@@ -1,0 +1,312 @@
+// What follows a complete segment: envelope, counts, control numbers, events and checks.
+#include <string>
+#include <utility>
+
+#include "edi/engine/parser/EdiParser.h"
+#include "edi/schema/SchemaModel.h"
+#include "runtime/text/TextHelpers.h"
+
+namespace {
+
+constexpr int kNoElement = 1011;
+constexpr int kHeaderTooShort = 1102;
+
+}  // namespace
+
+// A wrong header with which the parse can go on, and how it is reported.
+struct EdiParser::HeaderFinding {
+    int result;  // of the check
+    int warningCode;
+    std::string_view interchangeCode;
+    std::string_view elementCode;
+};
+
+struct EdiParser::TrailerFindings {
+    int countCode;
+    int controlNumberCode;
+    std::string_view interchangeCode;  // of a wrong control number
+};
+
+int EdiParser::ProcessSegment(EdiSegment& segment) {
+    using Step = int (EdiParser::*)(EdiSegment&);
+    static constexpr Step kSteps[] = {
+        // by Envelope
+        &EdiParser::ProcessInterchangeHeader, &EdiParser::ProcessGroupHeader,
+        &EdiParser::ProcessTransactionHeader, &EdiParser::ProcessTransactionTrailer,
+        &EdiParser::ProcessGroupTrailer,      &EdiParser::ProcessInterchangeTrailer,
+        &EdiParser::ProcessDataSegment,
+    };
+    // Segments that are built on the way are not those that the cursor has checked.
+    const int structureFindings = std::exchange(structureFindings_, -1);
+    segment.SetNumber(static_cast<int>(++envelope_.segmentNumber));
+    const Envelope which = standard_->Classify(segment.Tag());
+    if (which != Envelope::None && segment.Definition() == nullptr) {
+        segment.BindDefinition(standard_->GetEnvelopeDefinition(segment.Tag()));
+    }
+    RETURN_IF_ERROR(CheckHeaderSegment(segment));
+    RETURN_IF_ERROR((this->*kSteps[static_cast<std::size_t>(which)])(segment));
+    // What the parser builds for headers and trailers that the data leaves out has no values. The
+    // XML and JSON forms show it as an empty segment.
+    const bool isBuilt =
+        &segment != &segment_ || (which != Envelope::None && segment.ElementCount() == 0 &&
+                                  standard_->GetInnerStandard() != nullptr);
+    return isBuilt ? 0 : ValidateSegment(segment, structureFindings);
+}
+
+const EdiStandard& EdiParser::EnvelopeStandard() const {
+    const EdiStandard* inner = standard_->GetInnerStandard();
+    return inner == nullptr ? *standard_ : *inner;
+}
+
+// --- Headers ---
+
+int EdiParser::CheckHeaderSegment(EdiSegment& segment) {
+    static constexpr HeaderFinding kFindings[] = {
+        {1101, 10, "024", "1"},
+        {kHeaderTooShort, 10, "022", "1"},
+        {1103, 12, "014", "8"},
+        {1104, 12, "015", "9"},
+    };
+    const int result = standard_->CheckHeader(segment);
+    if (result == 0) {
+        return 0;
+    }
+    for (const HeaderFinding& finding : kFindings) {
+        if (finding.result != result) {
+            continue;
+        }
+        if (result != kHeaderTooShort) {
+            return ReportHeaderWarning(segment, finding);
+        }
+        // Nothing can follow such a header, but the host still gets to see it.
+        const std::string text = owner_.LastErrorText();
+        (void)ReportHeaderWarning(segment, finding);
+        (void)listener_.StartInterchange(segment);
+        return owner_.ReportFailure(result, text);
+    }
+    return result;
+}
+
+// The text is the one that the check left.
+int EdiParser::ReportHeaderWarning(const EdiSegment& header, const HeaderFinding& finding) {
+    const std::string text = owner_.LastErrorText();
+    return hook_.Report({.code = finding.warningCode,
+                         .text = text,
+                         .segmentNumber = header.Number(),
+                         .segmentTag = header.Tag(),
+                         .interchangeCode = finding.interchangeCode,
+                         .elementCode = finding.elementCode,
+                         .elementPosition = header.ElementCount() + 1});
+}
+
+int EdiParser::ProcessInterchangeHeader(EdiSegment& segment) {
+    if (envelope_.interchangeOpen && !standard_->HasInterchangeTrailer()) {
+        RETURN_IF_ERROR(CloseInterchange());
+    }
+    envelope_.interchangeOpen = true;
+    RETURN_IF_ERROR(listener_.StartInterchange(segment));
+    envelope_.groups = 0;
+    envelope_.transactions = 0;
+    envelope_.interchangeControlNumber.Clear();
+    return standard_->GetInterchangeControlNumber(segment, envelope_.interchangeControlNumber);
+}
+
+int EdiParser::ProcessGroupHeader(EdiSegment& segment) {
+    static constexpr HeaderFinding kNoControlNumber{kNoElement, 10, "024", "1"};
+    RETURN_IF_ERROR(listener_.StartFunctionalGroup(segment));
+    envelope_.transactions = 0;
+    ++envelope_.groups;
+    envelope_.groupControlNumber.Clear();
+    const int code = standard_->GetGroupControlNumber(segment, envelope_.groupControlNumber);
+    return code == kNoElement ? ReportHeaderWarning(segment, kNoControlNumber) : code;
+}
+
+int EdiParser::ProcessTransactionHeader(EdiSegment& segment) {
+    RETURN_IF_ERROR(CloseTransactionWithoutTrailer());
+    envelope_.transactionOpen = true;
+    RETURN_IF_ERROR(StartTransactionSchema(segment));
+    cursor_.PassHeader(segment);
+    RETURN_IF_ERROR(listener_.StartTransaction(segment));
+    const EdiStandard& standard = EnvelopeStandard();
+    ++envelope_.transactions;
+    envelope_.segments = standard.HasTransactionHeader() ? 1 : 0;
+    envelope_.transactionControlNumber.Clear();
+    RETURN_IF_ERROR(
+        standard_->GetTransactionControlNumber(segment, envelope_.transactionControlNumber));
+    // Trailers of these two count the messages when there are no groups. For the others the
+    // messages outside groups are one group.
+    const bool countsMessages =
+        standard.Id() == StandardId::Edifact || standard.Id() == StandardId::Tradacoms;
+    if (envelope_.groups == 0 && !countsMessages) {
+        envelope_.groups = 1;
+    }
+    return 0;
+}
+
+// --- Trailers ---
+
+// What the data leaves out is built when the next envelope segment arrives.
+int EdiParser::CloseTransactionWithoutTrailer() {
+    return envelope_.transactionOpen && !standard_->HasTransactionTrailer() ? CloseTransaction()
+                                                                            : 0;
+}
+
+int EdiParser::ProcessTransactionTrailer(EdiSegment& segment) {
+    RETURN_IF_ERROR(cursor_.CloseLoops(CursorContext()));
+    envelope_.transactionOpen = false;
+    RETURN_IF_ERROR(listener_.EndTransaction(segment));
+    envelope_.segments += EnvelopeStandard().HasTransactionTrailer() ? 1 : 0;
+    return CheckTrailer(segment, {1, 6, "000"}, envelope_.segments,
+                        envelope_.transactionControlNumber);
+}
+
+int EdiParser::ProcessGroupTrailer(EdiSegment& segment) {
+    RETURN_IF_ERROR(CloseTransactionWithoutTrailer());
+    RETURN_IF_ERROR(listener_.EndFunctionalGroup(segment));
+    return CheckTrailer(segment, {2, 5, "000"}, envelope_.transactions,
+                        envelope_.groupControlNumber);
+}
+
+int EdiParser::ProcessInterchangeTrailer(EdiSegment& segment) {
+    RETURN_IF_ERROR(CloseTransactionWithoutTrailer());
+    envelope_.interchangeOpen = false;
+    RETURN_IF_ERROR(listener_.EndInterchange(segment));
+    const unsigned count = envelope_.groups != 0 ? envelope_.groups : envelope_.transactions;
+    RETURN_IF_ERROR(
+        CheckTrailer(segment, {3, 4, "001"}, count, envelope_.interchangeControlNumber));
+    envelope_.interchangeControlNumber.Clear();
+    envelope_.groupControlNumber.Clear();
+    envelope_.transactionControlNumber.Clear();
+    reading_ = Reading::Header;
+    return 0;
+}
+
+int EdiParser::CheckTrailer(const EdiSegment& trailer, const TrailerFindings& codes,
+                            unsigned actualCount, const ByteString& expectedControlNumber) {
+    if (!hook_.WantsFindings()) {
+        return 0;
+    }
+    ValidationWarning warning{
+        .segmentNumber = trailer.Number(), .segmentTag = trailer.Tag(), .elementCode = "7"};
+    const EdiElement count = trailer.GetElement(0);
+    const int actual = static_cast<int>(actualCount);
+    if (count && StrToInt(count.Value().data()) != actual) {
+        const std::string text = std::string(count.GetName()) +
+                                 " has an invalid total count number. Actual count was " +
+                                 std::to_string(actual);
+        warning.code = codes.countCode;
+        warning.text = text;
+        RETURN_IF_ERROR(hook_.Report(warning));
+    }
+    if (!EnvelopeStandard().TrailerCarriesControlNumber()) {
+        return 0;
+    }
+    ByteString found;
+    const int code = standard_->GetTrailerControlNumber(trailer, found);
+    if (code != 0 && code != kNoElement) {
+        return code;
+    }
+    if (found.Equals(expectedControlNumber)) {
+        return 0;
+    }
+    const EdiElement element = trailer.GetElement(1);
+    const std::string text = std::string(element ? element.GetName() : trailer.Tag()) +
+                             " has an invalid control number. Expected value was: " +
+                             std::string(expectedControlNumber.View());
+    warning.code = codes.controlNumberCode;
+    warning.text = text;
+    warning.interchangeCode = codes.interchangeCode;
+    return hook_.Report(warning);
+}
+
+// --- Data segments ---
+
+int EdiParser::ProcessDataSegment(EdiSegment& segment) {
+    if (!envelope_.transactionOpen && !standard_->HasTransactionHeader()) {
+        RETURN_IF_ERROR(OpenTransactionOf(segment));
+    }
+    ++envelope_.segments;
+    RETURN_IF_ERROR(listener_.Segment(segment));
+    if (cursor_.IsActive() && hook_.WantsFindings()) {
+        if (standard_->GetFixedTagLength() > 0) {
+            RETURN_IF_ERROR(ValidateSegmentStructure(segment, segment.Definition(), &hook_));
+        }
+        if (const SchemaNode* child = cursor_.CurrentChild(); child != nullptr) {
+            RETURN_IF_ERROR(
+                CheckOccurrences(*child, &hook_, cursor_.CurrentCount(), segment.Number()));
+        }
+    }
+    return EndsTransaction(segment) ? CloseTransaction() : 0;
+}
+
+// The data has no transaction headers: the first record tells what the message is.
+int EdiParser::OpenTransactionOf(EdiSegment& firstSegment) {
+    const std::string type(firstSegment.Tag());
+    builtTransaction_.Reset();
+    RETURN_IF_ERROR(builtTransaction_.AddElement(raw_));
+    RETURN_IF_ERROR(standard_->BuildTransactionHeader(nullptr, type, builtTransaction_));
+    RETURN_IF_ERROR(builtTransaction_.SetTag(standard_->Tag(Envelope::TransactionHeader)));
+    RETURN_IF_ERROR(ProcessSegment(builtTransaction_));
+    if (!cursor_.IsActive()) {
+        return 0;
+    }
+    RETURN_IF_ERROR(MatchSegment(firstSegment));
+    return standard_->CheckHeader(firstSegment);
+}
+
+// Without trailers, the segment that the schema lists last ends a message. HL7 may repeat it.
+bool EdiParser::EndsTransaction(const EdiSegment& segment) const {
+    if (!envelope_.transactionOpen || standard_->HasTransactionTrailer() || schema_ == nullptr ||
+        schema_->ChildCount() <= 2) {
+        return false;
+    }
+    const SchemaNode& last = *schema_->Child(schema_->ChildCount() - 1);
+    if (last.Kind() != SchemaNodeKind::Segment || last.GetTag() != segment.Tag() ||
+        (standard_->Id() == StandardId::Hl7 && last.maxOccurs != 1)) {
+        return false;
+    }
+    // The same tag may also stand earlier in the schema.
+    return segment.Definition() == nullptr || segment.Definition() == &last;
+}
+
+int EdiParser::ValidateSegment(const EdiSegment& segment, int structureFindings) {
+    if (segment.Definition() == nullptr || !hook_.WantsFindings()) {
+        return 0;
+    }
+    // The same checks again, and their findings again: hosts count them.
+    if (structureFindings != 0) {
+        RETURN_IF_ERROR(ValidateSegmentElements(segment, &hook_, allowTrailingSeparator));
+    } else if (!allowTrailingSeparator) {
+        RETURN_IF_ERROR(CheckTrailingSeparator(segment, &hook_));
+    }
+    return crossFieldValidation ? ValidateSegmentRules(segment, &hook_) : 0;
+}
+
+// --- The schema ---
+
+int EdiParser::StartTransactionSchema(const EdiSegment& header) {
+    ByteString type;
+    RETURN_IF_ERROR(standard_->GetTransactionType(header, type));
+    return ResolveTransactionSchema(type.View());
+}
+
+int EdiParser::ResolveTransactionSchema(std::string_view transactionType) {
+    cursor_.Clear();
+    schema_.reset();
+    RETURN_IF_ERROR(listener_.ResolveSchema(*standard_, transactionType, schema_));
+    if (schema_ != nullptr) {
+        cursor_.Start(*schema_);
+    }
+    return 0;
+}
+
+MatchContext EdiParser::CursorContext() {
+    return {.listener = &listener_,
+            .hook = hook_.WantsFindings() ? &hook_ : nullptr,
+            .segmentNumber = static_cast<int>(envelope_.segmentNumber + 1),
+            .checkStructure = standard_->GetFixedTagLength() < 1};
+}
+
+int EdiParser::MatchSegment(EdiSegment& segment) {
+    return cursor_.IsActive() ? cursor_.Match(segment, CursorContext(), structureFindings_) : 0;
+}

@@ -1,0 +1,34 @@
+// Reading what stands behind a release character.
+//
+// In most standards the next byte is literal. HL7 has sequences that end with a second escape
+// character: those for delimiters and CR are read as these bytes, formatting and character
+// sequences (\.br\, \H\, \X41\) stay in the value as they are, and behind any other escape
+// character the next byte is literal, as elsewhere. Only the end of a segment is never escaped.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string_view>
+
+#include "edi/engine/segments/EdiDelimiters.h"
+
+// Follows an escape byte by byte, to tell which bytes cannot be delimiters.
+class EscapeTracker {
+public:
+    bool IsActive() const { return state_ != State::None; }
+    void Begin() { state_ = State::Begun; }
+    void Reset() { state_ = State::None; }
+    // Whether the byte belongs to the escape. If not, it has its usual meaning.
+    bool Takes(char byte, const EdiDelimiters& delimiters);
+
+private:
+    enum class State : std::uint8_t { None, Begun, Letter, Sequence };
+    State state_ = State::None;
+};
+
+// The length of an HL7 sequence that stays as it is, at the start of a text that begins with the
+// escape character; 0 when there is none. It ends before the next delimiter.
+std::size_t Hl7FormattingLength(std::string_view text, const EdiDelimiters& delimiters);
+
+// Resolves the escapes of one value in place and returns its new length.
+std::size_t UnescapeInPlace(char* text, std::size_t length, const EdiDelimiters& delimiters);

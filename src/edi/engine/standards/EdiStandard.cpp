@@ -1,0 +1,170 @@
+#include "edi/engine/standards/EdiStandard.h"
+
+#include <algorithm>
+
+#include "edi/engine/standards/EdifactStandard.h"
+#include "edi/engine/standards/Hl7Standard.h"
+#include "edi/engine/standards/TradacomsStandard.h"
+#include "edi/engine/standards/VdaStandard.h"
+#include "edi/engine/standards/X12Standard.h"
+#include "edi/schema/SchemaModel.h"
+#include "edi/translate/JsonInputStandard.h"
+#include "edi/translate/XmlInputStandard.h"
+
+namespace {
+
+// A name, not an address: nothing is ever loaded from it.
+constexpr std::string_view kNamespaceUri = "urn:quorveledi:edi";
+
+}  // namespace
+
+EdiStandard::EdiStandard(const StandardTable& table) : table_(table) {
+    SetTags(table.tags);
+    EdiStandard::Restart();
+}
+
+void EdiStandard::Restart() {
+    // A sub-component separator that a host chose survives where the standard has none.
+    const char subComponentSeparator = delimiters_.subComponentSeparator;
+    delimiters_ = table_.delimiters;
+    if (delimiters_.subComponentSeparator == 0) {
+        delimiters_.subComponentSeparator = subComponentSeparator;
+    }
+    version_.Clear();
+    (void)namespaceUri_.Assign(kNamespaceUri);
+    checkQualifiers_ = false;
+}
+
+void EdiStandard::SetTags(const std::array<std::string_view, 6>& tags) {
+    tags_ = tags;
+    std::transform(tags.begin(), tags.end(), packedTags_.begin(), PackTag);
+}
+
+// This runs several times for every segment.
+Envelope EdiStandard::Classify(std::string_view tag) const {
+    const std::uint64_t packed = PackTag(tag);
+    for (std::size_t i = 0; i < packedTags_.size(); ++i) {
+        if (packed == packedTags_[i] && !tag.empty() && tag == tags_[i]) {
+            return static_cast<Envelope>(i);
+        }
+    }
+    return Envelope::None;
+}
+
+int EdiStandard::ClassifyEnvelopeTag(const EdiSegment& segment) const {
+    static constexpr int kNumbers[] = {4, 11, 6, 9, 10, 5, 7};
+    return kNumbers[static_cast<std::size_t>(Classify(segment.Tag()))];
+}
+
+int EdiStandard::GetTransactionType(const EdiSegment& header, ByteString& out) const {
+    const EdiElement element = header.GetElement(table_.transactionTypeElement - 1);
+    const EdiComponentValue first = element ? element.FirstComponent() : EdiComponentValue();
+    if (!first) {
+        return table_.typeHasTriggerEvent && element
+                   ? 0
+                   : header.AppendElementText(table_.transactionTypeElement - 1, out);
+    }
+    RETURN_IF_ERROR(out.Append(first.Value()));
+    const EdiComponentValue second = first.Next();
+    if (table_.typeHasTriggerEvent && second) {
+        RETURN_IF_ERROR(out.AppendChar('_'));
+        RETURN_IF_ERROR(out.Append(second.Value()));
+    }
+    return 0;
+}
+
+int EdiStandard::GetControlNumber(Envelope header, const EdiSegment& segment,
+                                  ByteString& out) const {
+    const int element = table_.controlNumbers[static_cast<std::size_t>(header)];
+    if (element == 0 || (table_.controlNumbersOptional && segment.ElementCount() < element)) {
+        return 0;
+    }
+    return segment.AppendElementText(element - 1, out);
+}
+
+int EdiStandard::GetTrailerControlNumber(const EdiSegment& trailer, ByteString& out) const {
+    return table_.trailerControlNumber ? trailer.AppendElementText(1, out) : 0;
+}
+
+int EdiStandard::GetServiceStringAdvice(ByteString& out) const {
+    out.Clear();
+    return 0;
+}
+
+int EdiStandard::BindTransactionHeader(const SchemaTransactionSet* schema,
+                                       EdiSegment& segment) const {
+    const std::string_view tag = Tag(Envelope::TransactionHeader);
+    const SchemaNode* first = schema == nullptr ? nullptr : schema->Child(0);
+    const bool isHeader =
+        first != nullptr && first->Kind() == SchemaNodeKind::Segment && first->GetTag() == tag;
+    segment.Reset(isHeader ? static_cast<const SchemaSegment*>(first) : nullptr);
+    return isHeader ? 0 : segment.SetTag(tag);
+}
+
+int EdiStandard::FillTrailer(Envelope header, const EdiSegment& headerSegment, EdiSegment& trailer,
+                             int count) const {
+    RETURN_IF_ERROR(trailer.SetElementValue(0, std::to_string(count)));
+    if (!TrailerCarriesControlNumber()) {
+        return 0;
+    }
+    ByteString controlNumber;
+    RETURN_IF_ERROR(GetControlNumber(header, headerSegment, controlNumber));
+    return trailer.SetElementValue(1, controlNumber.View());
+}
+
+int EdiStandard::BuildInterchangeTrailer(const EdiSegment& header, EdiSegment& trailer, int count) {
+    trailer.Reset(GetEnvelopeDefinition(Tag(Envelope::InterchangeTrailer)));
+    return FillTrailer(Envelope::InterchangeHeader, header, trailer, count);
+}
+
+int EdiStandard::BuildGroupTrailer(const EdiSegment& header, EdiSegment& trailer, int count) {
+    trailer.Reset(GetEnvelopeDefinition(Tag(Envelope::GroupTrailer)));
+    return FillTrailer(Envelope::GroupHeader, header, trailer, count);
+}
+
+int EdiStandard::BuildTransactionTrailer(const SchemaTransactionSet* schema,
+                                         const EdiSegment& header, EdiSegment& trailer, int count) {
+    const std::string_view tag = Tag(Envelope::TransactionTrailer);
+    trailer.Reset(schema == nullptr ? nullptr : schema->FindSegmentByPath(tag));
+    RETURN_IF_ERROR(trailer.SetTag(tag));
+    return FillTrailer(Envelope::TransactionHeader, header, trailer, count);
+}
+
+int EdiStandard::CheckControlNumberPresent(const EdiSegment& segment) const {
+    const auto header = static_cast<std::size_t>(Classify(segment.Tag()));
+    if (header >= table_.controlNumbers.size() || table_.controlNumbers[header] == 0 ||
+        !table_.trailerControlNumber || segment.HasValueAt(table_.controlNumbers[header] - 1)) {
+        return 0;
+    }
+    std::string text = "Segment ";
+    text.append(segment.Tag()).append(" does not have a value for field Control Number");
+    return ReportToOwner(1011, text);
+}
+
+int EdiStandard::ReadDocument(std::string_view block, std::size_t& used, EdiSegment&,
+                              DocumentStep& step) {
+    used = block.size();
+    step = DocumentStep::More;
+    return 0;
+}
+
+std::unique_ptr<EdiStandard> MakeEdiStandard(StandardId id) {
+    switch (id) {
+        case StandardId::X12:
+            return std::make_unique<X12Standard>();
+        case StandardId::Edifact:
+            return std::make_unique<EdifactStandard>();
+        case StandardId::Tradacoms:
+            return std::make_unique<TradacomsStandard>();
+        case StandardId::Vda:
+            return std::make_unique<VdaStandard>();
+        case StandardId::Hl7:
+            return std::make_unique<Hl7Standard>();
+        case StandardId::XmlInput:
+            return std::make_unique<XmlInputStandard>();
+        case StandardId::JsonInput:
+            return std::make_unique<JsonInputStandard>();
+        default:
+            return nullptr;
+    }
+}

@@ -1,0 +1,276 @@
+// Checks the values of one segment against a definition.
+#include <algorithm>
+#include <string>
+
+#include "edi/engine/segments/EdiSegment.h"
+#include "edi/engine/validation/Validation.h"
+#include "edi/schema/SchemaModel.h"
+#include "runtime/Errors.h"
+
+namespace {
+
+constexpr int kFindingMade = -1;
+
+bool IsLengthInRange(std::size_t length, int minimum, int maximum) {
+    return (minimum <= 0 || length >= static_cast<std::size_t>(minimum)) &&
+           (maximum < 1 || length <= static_cast<std::size_t>(maximum));
+}
+
+bool IsValueInCodeList(const SchemaElement& definition, std::string_view value) {
+    return definition.codes == nullptr || definition.codes->Count() == 0 ||
+           definition.codes->Contains(value);
+}
+
+inline bool IsAllowedValue(const SchemaElement& definition, std::string_view value) {
+    return (value.empty() && definition.IsOptional()) ||
+           (IsLengthInRange(value.size(), definition.minLength, definition.maxLength) &&
+            IsValueInCodeList(definition, value));
+}
+
+// A composite value, or one of its components. Without parts its text stands for the first one.
+struct Composite {
+    EdiComponentValue firstPart;
+    std::string_view text;
+
+    bool IsEmpty() const {
+        if (!firstPart) {
+            return text.empty();
+        }
+        const EdiComponentValue below = firstPart.FirstSubComponent();
+        return below ? !below.Next() && below.Value().empty() : firstPart.Value().empty();
+    }
+};
+
+Composite PartsOf(const EdiElement& repetition) {
+    const EdiComponentValue first = repetition.FirstComponent();
+    return {first, first ? std::string_view() : repetition.Value()};
+}
+
+// In a component that is defined as simple, the separator of sub-components is text.
+Composite PartsOf(const EdiComponentValue& component, const SchemaElement& definition) {
+    const EdiComponentValue first =
+        definition.IsComposite() ? component.FirstSubComponent() : EdiComponentValue();
+    return {first, first ? std::string_view() : component.Value()};
+}
+
+// The two checks of a segment look at the same values. They differ in the positions that they
+// report for parts of composites.
+enum class Check { Structure, Elements };
+
+// Without a hook it ends at the first finding, with kFindingMade, and makes no text.
+class SegmentChecker {
+public:
+    SegmentChecker(const EdiSegment& segment, ValidationReportHook* hook, Check check)
+        : segment_(segment), hook_(hook), check_(check) {}
+
+    int CheckElements(const SchemaSegment& definition) const;
+    int ReportUndefinedElements(const SchemaSegment& definition) const;
+    int CheckMissingElement(const SchemaSegment& definition) const;
+    int CheckTrailingSeparator() const;
+
+private:
+    int CheckElement(const EdiElement& element, const SchemaElement& definition) const;
+    int CheckCompositeValue(const SchemaElement& definition, const Composite& value, int position,
+                            bool insideComponent) const;
+    int CheckPart(const SchemaElement& definition, const Composite& part, int index,
+                  int position) const;
+    int CheckSimpleValue(const SchemaElement& definition, std::string_view value,
+                         int position) const {
+        return IsAllowedValue(definition, value) ? 0 : ReportValue(definition, value, position);
+    }
+    int ReportValue(const SchemaElement& definition, std::string_view value, int position) const;
+
+    template <class MakeText>
+    int Report(int code, std::string_view elementCode, int position, MakeText makeText) const {
+        if (hook_ == nullptr) {
+            return kFindingMade;
+        }
+        const std::string text = makeText();
+        return hook_->Report({.code = code,
+                              .text = text,
+                              .segmentNumber = segment_.Number(),
+                              .segmentTag = segment_.Tag(),
+                              .elementCode = elementCode,
+                              .elementPosition = position});
+    }
+
+    const EdiSegment& segment_;
+    ValidationReportHook* hook_;
+    Check check_;
+};
+
+int SegmentChecker::CheckElements(const SchemaSegment& definition) const {
+    const int count = std::min(segment_.ElementCount(), definition.ElementCount());
+    const std::vector<SchemaElement>& elements = definition.Elements();
+    for (int i = 0; i < count; ++i) {
+        const SchemaElement& element = elements[i];
+        std::string_view value;
+        if (!segment_.GetPlainValue(i, value)) {
+            RETURN_IF_ERROR(CheckElement(segment_.GetElement(i), element));
+        } else if (element.IsComposite()) {
+            RETURN_IF_ERROR(CheckCompositeValue(element, {{}, value}, i + 1, false));
+        } else {
+            RETURN_IF_ERROR(CheckSimpleValue(element, value, i + 1));
+        }
+    }
+    return 0;
+}
+
+int SegmentChecker::CheckElement(const EdiElement& element, const SchemaElement& definition) const {
+    const int position = element.Index() + 1;
+    EdiElement repetition = element.FirstRepetition();
+    EdiElement next = repetition.NextRepetition();
+    if (next && definition.maxOccurs >= 1) {
+        const int count = element.RepetitionCount();
+        if (count > definition.maxOccurs) {
+            RETURN_IF_ERROR(Report(32, "12", position, [&] {
+                return "Field " + std::string(element.GetName()) + " has " + std::to_string(count) +
+                       " repetitions, but schema only allows " +
+                       std::to_string(definition.maxOccurs) + ".";
+            }));
+        }
+    }
+    while (repetition) {
+        RETURN_IF_ERROR(definition.IsComposite()
+                            ? CheckCompositeValue(definition, PartsOf(repetition), position, false)
+                            : CheckSimpleValue(definition, repetition.Value(), position));
+        repetition = next;
+        next = next ? next.NextRepetition() : next;
+    }
+    return 0;
+}
+
+int SegmentChecker::CheckCompositeValue(const SchemaElement& definition, const Composite& value,
+                                        int position, bool insideComponent) const {
+    if (definition.IsOptional() && value.IsEmpty()) {
+        return 0;
+    }
+    int count = 0;
+    if (!value.firstPart && !value.text.empty()) {
+        if (const SchemaElement* first = definition.GetComponent(0); first != nullptr) {
+            RETURN_IF_ERROR(CheckPart(*first, value, 0, position));
+        }
+        count = 1;
+    }
+    for (EdiComponentValue part = value.firstPart; part; part = part.Next(), ++count) {
+        const SchemaElement* partDefinition = definition.GetComponent(count);
+        if (partDefinition != nullptr) {
+            RETURN_IF_ERROR(
+                CheckPart(*partDefinition, PartsOf(part, *partDefinition), count, position));
+        } else if (check_ == Check::Structure) {
+            RETURN_IF_ERROR(Report(0, "13", position, [&] {
+                return "Component at " + std::to_string(count) +
+                       " is not required, but is present.";
+            }));
+        }
+    }
+    const SchemaElement* missing = definition.GetComponent(count);
+    if (missing == nullptr || missing->IsOptional()) {
+        return 0;
+    }
+    const bool isSubComponent = insideComponent && check_ == Check::Elements;
+    return Report(13, "1", position, [&] {
+        return (isSubComponent ? "Sub component " : "Component ") + missing->id +
+               " is required, but it's missing.";
+    });
+}
+
+// `position` is that of what the part belongs to.
+int SegmentChecker::CheckPart(const SchemaElement& definition, const Composite& part, int index,
+                              int position) const {
+    if (definition.IsComposite()) {
+        return CheckCompositeValue(definition, part, index + 1, true);
+    }
+    const int reported = check_ == Check::Structure ? position : index + 1;
+    return CheckSimpleValue(definition, part.text, reported);
+}
+
+int SegmentChecker::ReportValue(const SchemaElement& definition, std::string_view value,
+                                int position) const {
+    if (!IsLengthInRange(value.size(), definition.minLength, definition.maxLength)) {
+        const bool tooLong = static_cast<std::int64_t>(value.size()) >= definition.minLength;
+        RETURN_IF_ERROR(Report(11, tooLong ? "5" : "4", position, [&] {
+            return "Value for field " + definition.id + " has length (" +
+                   std::to_string(value.size()) + ") outside of range [" +
+                   std::to_string(definition.minLength) + "," +
+                   std::to_string(definition.maxLength) + "].";
+        }));
+    }
+    if (IsValueInCodeList(definition, value)) {
+        return 0;
+    }
+    return Report(12, "7", position, [&] {
+        return "Value for field " + definition.id + " has value (" + std::string(value) +
+               ") not included in enumeration.";
+    });
+}
+
+int SegmentChecker::ReportUndefinedElements(const SchemaSegment& definition) const {
+    for (int i = definition.ElementCount(); i < segment_.ElementCount(); ++i) {
+        RETURN_IF_ERROR(Report(14, "13", i + 1, [&] {
+            return "Element " + std::string(segment_.GetElement(i).GetName()) +
+                   " is not defined in the schema, but is present.";
+        }));
+    }
+    return 0;
+}
+
+// Only the next one: what follows it may be missing for the same reason.
+int SegmentChecker::CheckMissingElement(const SchemaSegment& definition) const {
+    const SchemaElement* missing = definition.GetElement(segment_.ElementCount());
+    if (missing == nullptr || missing->IsOptional()) {
+        return 0;
+    }
+    return Report(10, "1", segment_.ElementCount() + 1, [&] {
+        return "Data Element " + missing->id + " is required, but it's missing.";
+    });
+}
+
+int SegmentChecker::CheckTrailingSeparator() const {
+    const int count = segment_.ElementCount();
+    const EdiElement last = segment_.GetElement(count - 1);
+    if (!last || last.HasValue() || !last.IsOptional()) {
+        return 0;
+    }
+    return Report(14, "6", count, [] { return std::string("Segment has trailing delimiter."); });
+}
+
+int CheckStructure(const EdiSegment& segment, const SchemaSegment& definition,
+                   ValidationReportHook* hook) {
+    const SegmentChecker checker(segment, hook, Check::Structure);
+    RETURN_IF_ERROR(checker.CheckElements(definition));
+    RETURN_IF_ERROR(checker.ReportUndefinedElements(definition));
+    return checker.CheckMissingElement(definition);
+}
+
+}  // namespace
+
+int ValidateSegmentStructure(const EdiSegment& segment, const SchemaSegment* definition,
+                             ValidationReportHook* hook) {
+    return definition == nullptr || hook == nullptr ? 0
+                                                    : CheckStructure(segment, *definition, hook);
+}
+
+bool FitsDefinition(const EdiSegment& segment, const SchemaSegment& definition) {
+    return CheckStructure(segment, definition, nullptr) == 0;
+}
+
+int ValidateSegmentElements(const EdiSegment& segment, ValidationReportHook* hook,
+                            bool allowTrailingSeparator) {
+    const SchemaSegment* definition = segment.Definition();
+    if (definition == nullptr || hook == nullptr) {
+        return 0;
+    }
+    const SegmentChecker checker(segment, hook, Check::Elements);
+    RETURN_IF_ERROR(checker.CheckElements(*definition));
+    if (!allowTrailingSeparator) {
+        RETURN_IF_ERROR(checker.CheckTrailingSeparator());
+    }
+    return checker.CheckMissingElement(*definition);
+}
+
+int CheckTrailingSeparator(const EdiSegment& segment, ValidationReportHook* hook) {
+    return segment.Definition() == nullptr || hook == nullptr
+               ? 0
+               : SegmentChecker(segment, hook, Check::Elements).CheckTrailingSeparator();
+}

@@ -1,0 +1,230 @@
+#include "edi/engine/validation/SchemaCursor.h"
+
+#include "edi/engine/parser/EdiParserListener.h"
+#include "edi/engine/segments/EdiSegment.h"
+#include "edi/engine/validation/Validation.h"
+#include "edi/schema/SchemaModel.h"
+#include "runtime/Errors.h"
+
+// The segment that a place is looked for.
+struct SchemaCursor::Sought {
+    explicit Sought(EdiSegment& sought)
+        : segment(sought), tag(sought.Tag()), packedTag(PackTag(tag)) {}
+
+    bool CanStart(const SchemaNode& node) const { return node.StartsWith(packedTag, tag); }
+
+    // Whether its values suit the node, which tells alternatives with the same tag apart.
+    bool Suits(const SchemaNode& node) {
+        const SchemaSegment* definition = node.FirstSegment();
+        if (definition == nullptr || !FitsDefinition(segment, *definition)) {
+            return false;
+        }
+        suited = definition;
+        return true;
+    }
+
+    int FindAlternative(const Frame& frame);
+
+    EdiSegment& segment;
+    std::string_view tag;
+    std::uint64_t packedTag;
+    const SchemaSegment* suited = nullptr;  // the last definition that it was found to suit
+};
+
+// The child at the frame's current position that takes the segment; -1 when none does.
+int SchemaCursor::Sought::FindAlternative(const Frame& frame) {
+    const SchemaNode* current = frame.node->Child(frame.index);
+    if (current == nullptr || !CanStart(*current)) {
+        return -1;
+    }
+    if (Suits(*current)) {
+        return frame.index;
+    }
+    if (current->position < 0) {
+        return -1;
+    }
+    for (const int step : {1, -1}) {
+        int index = frame.index + step;
+        while (const SchemaNode* other = frame.node->Child(index)) {
+            if (!other->notUsed) {
+                if (other->position != current->position) {
+                    break;
+                }
+                if (CanStart(*other) && Suits(*other)) {
+                    return index;
+                }
+            }
+            index += step;
+        }
+    }
+    return -1;
+}
+
+void SchemaCursor::Start(const SchemaTransactionSet& schema) {
+    frames_.assign(1, Frame{&schema});
+}
+
+const SchemaNode* SchemaCursor::CurrentChild() const {
+    return frames_.empty() ? nullptr : frames_.back().node->Child(frames_.back().index);
+}
+
+int SchemaCursor::CurrentCount() const {
+    return frames_.empty() ? 0 : static_cast<int>(frames_.back().count);
+}
+
+void SchemaCursor::PassHeader(EdiSegment& header) {
+    const SchemaNode* first = CurrentChild();
+    if (first == nullptr || first->Kind() != SchemaNodeKind::Segment ||
+        first->GetTag() != header.Tag()) {
+        return;
+    }
+    if (header.Definition() == nullptr) {
+        header.BindDefinition(static_cast<const SchemaSegment*>(first));
+    }
+    ++frames_.back().index;
+    frames_.back().count = 0;
+}
+
+int SchemaCursor::Match(EdiSegment& segment, const MatchContext& context, int& findings) {
+    findings = -1;
+    if (frames_.empty()) {
+        return 0;
+    }
+    Sought sought(segment);
+    int place = FindPlace(sought);
+    while (place < 0) {
+        RETURN_IF_ERROR(ReportLeaving(context, sought.tag));
+        if (!Advance()) {
+            RETURN_IF_ERROR(LeaveLoop(context));
+            if (frames_.empty()) {
+                return 0;
+            }
+        }
+        place = FindPlace(sought);
+    }
+    if (place != frames_.back().index) {
+        frames_.back().index = place;
+        frames_.back().count = 0;
+    }
+    RETURN_IF_ERROR(EnterLoops(sought, context));
+    return BindToCurrent(sought, context, findings);
+}
+
+// The child of the innermost frame that the segment belongs to: the current one or an alternative
+// for its position; -1 when it belongs elsewhere.
+int SchemaCursor::FindPlace(Sought& sought) const {
+    const Frame& frame = frames_.back();
+    const SchemaNode* child = frame.node->Child(frame.index);
+    const SchemaNodeKind kind = frame.node->Kind();
+    if (child == nullptr || (kind == SchemaNodeKind::Choice && frame.count > 0) ||
+        !sought.CanStart(*child)) {
+        return -1;
+    }
+    // Where a loop or choice begins, one more segment than allowed begins its next occurrence.
+    // Anywhere else it is only one too many.
+    const bool begins = (kind == SchemaNodeKind::Loop && frame.index == 0) ||
+                        child->Kind() == SchemaNodeKind::Choice;
+    if (begins && child->maxOccurs > 0 && frame.count >= static_cast<unsigned>(child->maxOccurs)) {
+        return -1;
+    }
+    if (child->position < 0) {
+        return frame.index;
+    }
+    const int alternative = sought.FindAlternative(frame);
+    if (alternative >= 0) {
+        return alternative;
+    }
+    for (std::size_t outer = frames_.size() - 1; outer-- > 0;) {
+        if (sought.FindAlternative(frames_[outer]) >= 0) {
+            return -1;
+        }
+    }
+    return frame.index;
+}
+
+// The segment begins the current child, which may be a loop that begins with another one.
+int SchemaCursor::EnterLoops(const Sought& sought, const MatchContext& context) {
+    const SchemaNode* child = CurrentChild();
+    while (child->IsLoopOrChoice()) {
+        if (context.listener != nullptr) {
+            RETURN_IF_ERROR(context.listener->StartLoop(child->name));
+        }
+        ++frames_.back().count;
+        RETURN_IF_ERROR(
+            CheckOccurrences(*child, context.hook, CurrentCount(), context.segmentNumber));
+        frames_.push_back({child, child->FindStart(sought.packedTag, sought.tag)});
+        child = CurrentChild();
+    }
+    return 0;
+}
+
+int SchemaCursor::BindToCurrent(const Sought& sought, const MatchContext& context, int& findings) {
+    const auto* definition = static_cast<const SchemaSegment*>(CurrentChild());
+    EdiSegment& segment = sought.segment;
+    if (context.hook != nullptr && context.checkStructure) {
+        findings = 0;
+        if (definition != sought.suited) {
+            CountingReportHook counter(context.hook);
+            const int number = segment.Number();
+            segment.SetNumber(context.segmentNumber);
+            const int code = ValidateSegmentStructure(segment, definition, &counter);
+            segment.SetNumber(number);
+            findings = counter.Count();
+            RETURN_IF_ERROR(code);
+        }
+    }
+    segment.BindDefinition(definition);
+    ++frames_.back().count;
+    return 0;
+}
+
+// What the current child still lacks when the cursor moves on. Of a choice one alternative is
+// enough.
+int SchemaCursor::ReportLeaving(const MatchContext& context, std::string_view arrivedTag) const {
+    const SchemaNode* child = CurrentChild();
+    if (context.hook == nullptr || child == nullptr ||
+        frames_.back().node->Kind() == SchemaNodeKind::Choice) {
+        return 0;
+    }
+    return CurrentCount() == 0
+               ? ReportMissingRequired(*child, context.hook, context.segmentNumber, arrivedTag)
+               : CheckLeastOccurrences(*child, context.hook, CurrentCount(), context.segmentNumber);
+}
+
+// To the next position; children that share one are alternatives for it.
+bool SchemaCursor::Advance() {
+    Frame& frame = frames_.back();
+    const SchemaNode* child = CurrentChild();
+    if (child == nullptr || (frame.node->Kind() == SchemaNodeKind::Choice && frame.count > 0)) {
+        return false;
+    }
+    int index = frame.index + 1;
+    while (const SchemaNode* next = frame.node->Child(index)) {
+        if (!next->notUsed && (child->position < 0 || next->position > child->position)) {
+            frame.index = index;
+            frame.count = 0;
+            return true;
+        }
+        ++index;
+    }
+    return false;
+}
+
+int SchemaCursor::LeaveLoop(const MatchContext& context) {
+    const bool isLoop = frames_.back().node->IsLoopOrChoice();
+    frames_.pop_back();
+    return isLoop && context.listener != nullptr ? context.listener->EndLoop() : 0;
+}
+
+int SchemaCursor::CloseLoops(const MatchContext& context) {
+    while (!frames_.empty()) {
+        if (CurrentCount() > 0) {
+            RETURN_IF_ERROR(ReportLeaving(context, {}));
+        }
+        if (!frames_.back().node->IsLoopOrChoice()) {
+            break;
+        }
+        RETURN_IF_ERROR(LeaveLoop(context));
+    }
+    return 0;
+}

@@ -1,0 +1,241 @@
+// The pending segment of the writer: how it is built, checked and written.
+#include "edi/engine/segments/SegmentRendering.h"
+#include "edi/engine/writer/EdiWriter.h"
+#include "edi/schema/SchemaModel.h"
+
+namespace {
+
+constexpr Failure kNoSegment{
+    1010, "A new segment must be started before writing elements or components to it."};
+constexpr Failure kNoElement{1010,
+                             "StartElement must be called before calling WriteComponentString."};
+constexpr Failure kNoInterchange{
+    1010, "Cannot create a new TA1 segment before creating a interchange first."};
+constexpr Failure kNoTransaction{
+    1010, "Cannot create a new segment before creating a transaction first."};
+constexpr Failure kNoRepetition{
+    1010, "The current EDI standard/version does not support repeatable elements."};
+constexpr Failure kNoRepeatDelimiter{1010,
+                                     "A RepeatDelimiter must be set before starting a new document "
+                                     "if repeated elements are used."};
+constexpr Failure kDocumentEnded{1010, "The document was ended while its segment was checked."};
+
+const SchemaSegment* FindByTag(const SchemaNode& parent, std::string_view tag) {
+    for (int i = 0; i < parent.ChildCount(); ++i) {
+        const SchemaNode& child = *parent.Child(i);
+        if (child.Kind() == SchemaNodeKind::Segment) {
+            if (child.GetTag() == tag) {
+                return static_cast<const SchemaSegment*>(&child);
+            }
+        } else if (const SchemaSegment* found = FindByTag(child, tag)) {
+            return found;
+        }
+    }
+    return nullptr;
+}
+
+// A path leads to one place. A tag alone also finds its first segment in a loop.
+const SchemaSegment* FindDefinition(const SchemaTransactionSet& schema, std::string_view path) {
+    const SchemaSegment* found = schema.FindSegmentByPath(path);
+    return found == nullptr && path.find('/') == std::string_view::npos ? FindByTag(schema, path)
+                                                                        : found;
+}
+
+}  // namespace
+
+// --- Segments ---
+
+int EdiWriter::CheckLevel(const SegmentStart& start) {
+    if (start.path == "TA1") {
+        return level_ == Level::Interchange ? 0 : ReportFailure(kNoInterchange);
+    }
+    return level_ == Level::Transaction || start.isTrailer ? 0 : ReportFailure(kNoTransaction);
+}
+
+int EdiWriter::StartSegment(const SegmentStart& start) {
+    RETURN_IF_ERROR(CheckLevel(start));
+    RETURN_IF_ERROR(Flush());
+    RETURN_IF_ERROR(CheckLevel(start));  // a handler may have ended it
+    const SchemaSegment* definition = start.definition;
+    if (definition == nullptr && schema_ != nullptr) {
+        definition = FindDefinition(*schema_, start.path);
+        if (definition == nullptr) {
+            definition = Standard().GetEnvelopeDefinition(start.path);
+        }
+        if (definition == nullptr && !start.isTrailer) {
+            return ReportFailure(1004, {"The segment with tag ", start.path,
+                                        " is not defined in the specified schema"});
+        }
+    }
+    pending_.Reset(definition);
+    if (definition == nullptr || !start.tag.empty()) {
+        RETURN_IF_ERROR(pending_.SetTag(start.tag.empty() ? start.path : start.tag));
+    }
+    if (!start.segmentName.empty()) {
+        pending_.SetSegmentName(start.segmentName);
+    }
+    BeginSegment();
+    return 0;
+}
+
+int EdiWriter::WriteComplete(EdiSegment& segment, bool isTrailer) {
+    const SegmentStart start{.path = segment.Tag(), .isTrailer = isTrailer};
+    RETURN_IF_ERROR(CheckLevel(start));
+    if (HasPendingSegment()) {
+        RETURN_IF_ERROR(Flush());
+        RETURN_IF_ERROR(CheckLevel(start));
+    }
+    const int number = segment.Number();
+    segment.SetNumber(segmentNumber_++);
+    const int code = WriteSegment(segment, !isTrailer);
+    segment.SetNumber(number);
+    return code;
+}
+
+void EdiWriter::BeginSegment() {
+    cursor_ = {};
+    pending_.SetNumber(segmentNumber_++);
+}
+
+int EdiWriter::Flush() {
+    if (!HasPendingSegment()) {
+        return 0;
+    }
+    // Handlers may start the next segment while this one goes out.
+    EdiSegment segment = std::move(pending_);
+    pending_.Reset();
+    cursor_ = {};
+    const int code = WriteSegment(segment);
+    if (!HasPendingSegment()) {
+        segment.Reset();
+        pending_ = std::move(segment);  // for its memory
+    }
+    return code;
+}
+
+int EdiWriter::WriteSegment(const EdiSegment& segment, bool isData) {
+    const int document = document_;
+    RETURN_IF_ERROR(isData ? 0 : Standard().CheckControlNumberPresent(segment));
+    RETURN_IF_ERROR(ValidateSegment(segment));
+    if (document != document_) {
+        return ReportFailure(kDocumentEnded);
+    }
+    ByteString text = std::move(rendered_);
+    int code = RenderSegment(segment, text);
+    if (code == 0) {
+        ++segments_;
+        if (!isData) {
+            NoteWritten(segment);
+        }
+        code = WriteOutput(text.View(), SuffixText());
+    }
+    text.Recycle();
+    rendered_ = std::move(text);
+    return code;
+}
+
+int EdiWriter::ValidateSegment(const EdiSegment& segment) {
+    if (!WantsFindings()) {
+        return 0;
+    }
+    RETURN_IF_ERROR(ValidateSegmentElements(segment, this, true));
+    return crossFieldValidation_ ? ValidateSegmentRules(segment, this) : 0;
+}
+
+int EdiWriter::RenderSegment(const EdiSegment& segment, ByteString& out) {
+    // The first element of an HL7 header is the separator itself.
+    const bool beginsWithSeparator =
+        Standard().Id() == StandardId::Hl7 &&
+        Standard().Classify(segment.Tag()) <= Envelope::TransactionHeader;
+    return ::RenderSegment(segment, Standard().Delimiters(), beginsWithSeparator ? 1 : 0,
+                           includeEmptyElements_, out);
+}
+
+// Trailers are built from the headers as the host completed them.
+void EdiWriter::NoteWritten(const EdiSegment& segment) {
+    if (level_ != Level::None && segment.Tag() == HeaderOf(level_).Tag()) {
+        HeaderOf(level_) = segment;
+    }
+    if (Standard().Id() == StandardId::Hl7 &&
+        Standard().IsTag(Envelope::InterchangeTrailer, segment.Tag())) {
+        HeaderOf(Level::Interchange).Reset();
+    }
+}
+
+// --- Elements and their parts ---
+
+int EdiWriter::CheckSegmentStarted() {
+    return HasPendingSegment() ? 0 : ReportFailure(kNoSegment);
+}
+
+int EdiWriter::StartElement() {
+    RETURN_IF_ERROR(CountPendingElement());
+    const SchemaSegment* definition = pending_.Definition();
+    if (definition != nullptr && cursor_.element >= definition->ElementCount()) {
+        return ReportFailure(1010,
+                             {"Transaction schema does not include a data element at position ",
+                              std::to_string(cursor_.element)});
+    }
+    cursor_ = {.element = cursor_.element, .isStarted = true};
+    return 0;
+}
+
+int EdiWriter::CountPendingElement() {
+    RETURN_IF_ERROR(CheckSegmentStarted());
+    if (cursor_.isStarted) {
+        ++cursor_.element;
+        cursor_.isStarted = false;
+    }
+    return 0;
+}
+
+int EdiWriter::WriteElementValue(std::string_view value) {
+    RETURN_IF_ERROR(StartElement());
+    RETURN_IF_ERROR(pending_.SetElementValue(cursor_.element, value));
+    return CountPendingElement();
+}
+
+int EdiWriter::SkipElement() {
+    RETURN_IF_ERROR(StartElement());
+    return CountPendingElement();
+}
+
+int EdiWriter::StartRepetition() {
+    RETURN_IF_ERROR(CheckSegmentStarted());
+    if (!Standard().AllowsRepetition()) {
+        return ReportFailure(kNoRepetition);
+    }
+    if (Standard().Delimiters().repetitionSeparator == 0) {
+        return ReportFailure(kNoRepeatDelimiter);
+    }
+    const int element = cursor_.isStarted ? cursor_.element : cursor_.element - 1;
+    RETURN_IF_ERROR(pending_.AddRepetition(element));
+    cursor_ = {.element = element, .isStarted = cursor_.isStarted};
+    return 0;
+}
+
+int EdiWriter::StartComponent() {
+    RETURN_IF_ERROR(CheckSegmentStarted());
+    ++cursor_.component;
+    cursor_.subComponent = -1;
+    return 0;
+}
+
+int EdiWriter::WriteComponentString(std::string_view value) {
+    RETURN_IF_ERROR(CheckSegmentStarted());
+    if (!cursor_.isStarted) {
+        return ReportFailure(kNoElement);
+    }
+    RETURN_IF_ERROR(StartComponent());
+    return pending_.SetComponentValue(cursor_.element, cursor_.component, value);
+}
+
+int EdiWriter::WriteSubComponentString(std::string_view value) {
+    RETURN_IF_ERROR(CheckSegmentStarted());
+    if (!cursor_.isStarted) {
+        return ReportFailure(kNoElement);
+    }
+    ++cursor_.subComponent;
+    return pending_.SetSubComponentValue(cursor_.element, cursor_.component, cursor_.subComponent,
+                                         value);
+}

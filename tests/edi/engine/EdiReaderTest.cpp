@@ -1,0 +1,308 @@
+#include "edi/engine/reader/EdiReader.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+
+#include "TempFolder.h"
+#include "edi/schema/SchemaModel.h"
+
+namespace {
+
+constexpr std::string_view kIsa =
+    "ISA*00*          *00*          *ZZ*SENDER         *ZZ*RECEIVER       "
+    "*260709*1200*^*00501*000000001*0*P*:~";
+
+std::string X12(std::string_view transactions) {
+    return std::string(kIsa) + "GS*PO*S1*R1*20260709*1200*1*X*005010X222A1~" +
+           std::string(transactions) + "GE*1*1~IEA*1*000000001~";
+}
+
+const std::string kOrder =
+    X12("ST*850*0001~BEG*00*SA*PO-1~N1*BY*A \"B\" & C~N1*ST*Second~PO1*1*5:EA^6:BX~SE*6*0001~");
+
+// Segments with three texts each, N1 in a loop.
+std::unique_ptr<SchemaTransactionSet> OrderSchema() {
+    auto set = std::make_unique<SchemaTransactionSet>();
+    set->version = "00501";
+    set->docType = "850";
+    const auto addSegment = [](SchemaNode& parent, std::string tag) -> SchemaSegment& {
+        auto segment = std::make_unique<SchemaSegment>();
+        segment->name = tag;
+        segment->tag = tag;
+        for (const char* position : {"01", "02", "03"}) {
+            segment->AddSimpleElement(tag + position, SchemaDataType::AN, 1, 22, true).maxOccurs =
+                2;
+        }
+        return parent.AddChild(std::move(segment));
+    };
+    addSegment(*set, "ST");
+    addSegment(*set, "BEG").OwnElements()[0].alias = "353";
+    auto loop = std::make_unique<SchemaLoop>();
+    loop->name = "N1Loop1";
+    loop->minOccurs = 0;
+    loop->maxOccurs = 10;
+    addSegment(set->AddChild(std::move(loop)), "N1").minOccurs = 0;
+    addSegment(*set, "PO1").minOccurs = 0;
+    addSegment(*set, "SE");
+    set->Freeze();
+    return set;
+}
+
+class TestReader : public EdiReader, private EventSink {
+public:
+    TestReader() { SetSink(this); }
+
+    void AddSchema() { schemas_.RegisterTransactionSet(OrderSchema(), {}); }
+    int ParseText(std::string_view text) {
+        EXPECT_EQ(SetInputData(std::string(text).c_str()), 0);
+        return Parse();
+    }
+    std::string Configure(const char* request) {
+        const char* reply = nullptr;
+        const int code = ConfigText(request, reply);
+        return code == 0 ? reply : std::to_string(code);
+    }
+
+    std::string log;
+    std::function<void(std::string_view event)> handler;
+
+private:
+    int OnEvent(const EventType& type, std::span<EventArgument> arguments) override {
+        log += type.name;
+        for (std::size_t i = 0; i < arguments.size(); ++i) {
+            const std::string_view name(type.parameters[i].name);
+            log += ' ';
+            if (type.parameters[i].kind == EventParameterKind::Integer) {
+                log += std::to_string(arguments[i].Number());
+            } else if (name != "FullSegment") {
+                log += arguments[i].Text();
+            } else if (std::string_view(arguments[i].Text()).find('~') == std::string::npos) {
+                log += "no text";
+            }
+        }
+        log += '\n';
+        if (handler) {
+            handler(type.name);
+        }
+        return 5;  // what a handler returns ends no parse
+    }
+};
+
+}  // namespace
+
+TEST(EdiReaderTest, RaisesTheEventsOfADocumentWithItsSchema) {
+    TestReader reader;
+    reader.AddSchema();
+    EXPECT_EQ(reader.ParseText(kOrder), 0);
+    EXPECT_EQ(reader.log,
+              "StartInterchange ISA 000000001 \n"
+              "StartFunctionalGroup GS 1 \n"
+              "StartTransaction ST 0001 850 \n"
+              "Segment BEG BEG  \n"
+              "StartLoop N1Loop1\n"
+              "Segment N1 N1 N1Loop1 \n"
+              "EndLoop\n"
+              "StartLoop N1Loop1\n"
+              "Segment N1 N1 N1Loop1 \n"
+              "EndLoop\n"
+              "Segment PO1 PO1  \n"
+              "EndTransaction SE 0001 6 \n"
+              "EndFunctionalGroup GE 1 1 \n"
+              "EndInterchange IEA 000000001 \n");
+    EXPECT_EQ(reader.BytesParsed(), static_cast<std::int64_t>(kOrder.size()));
+    EXPECT_EQ(reader.CheckEndOfInput(), 0);
+    bool found = false;
+    EXPECT_EQ(reader.HasXPath("/IX/FG/TX[@ST01=850]/N1Loop1[N101=ST]/N1", found), 0);
+    EXPECT_TRUE(found);
+
+    EXPECT_EQ(reader.SetXPath("/IX/FG/TX/BEG"), 0);
+    EXPECT_EQ(reader.CurrentSegment()->GetElement(0).GetName(), "BEG01");
+    reader.Configure("UseSchemaId=true");
+    EXPECT_EQ(reader.SetXPath("../BEG[1]"), 0);
+    EXPECT_EQ(reader.CurrentSegment()->GetElement(0).GetName(), "353");
+}
+
+TEST(EdiReaderTest, ReportsMissingControlNumbersAndLetsTheHostLoadASchema) {
+    TestReader reader;
+    reader.handler = [&](std::string_view event) {
+        if (event == "ResolveSchema") {
+            reader.AddSchema();
+        }
+    };
+    EXPECT_EQ(reader.ParseText(std::string(kIsa) + "ST*850*1~BEG*00*SA*1~SE*3~IEA*1~"), 0);
+    EXPECT_NE(reader.log.find("ResolveSchema 850 00501\nStartTransaction ST 1 850 \nSegment BEG"),
+              std::string::npos);
+    EXPECT_NE(reader.log.find("Warning 10 TX End Control Number is missing. 4 SE 000 8 1 2\n"
+                              "EndTransaction SE  3 \n"),
+              std::string::npos)
+        << reader.log;
+    EXPECT_NE(reader.log.find("Warning 10 IX End Control Number is missing. 5 IEA 000 8 1 2\n"
+                              "EndInterchange IEA  \n"),
+              std::string::npos);
+
+    reader.Configure("StrictSchemaValidation=fail");
+    EXPECT_EQ(reader.Reset(), 0);
+    EXPECT_EQ(reader.ParseText(std::string(kIsa) + "ST*850*1~BEG*00*SA*1~SE*3~IEA*1~"), 1099);
+    EXPECT_STREQ(reader.LastErrorText(), "TX End Control Number is missing.");
+}
+
+TEST(EdiReaderTest, TextInPiecesIsOneDocumentAndTellsHowItEnds) {
+    TestReader whole;
+    EXPECT_EQ(whole.ParseText(kOrder), 0);
+    TestReader pieces;
+    const struct {
+        const char* end;  // of the piece
+        int code;
+        const char* text;
+    } kPieces[] = {
+        {"BEG*0", 1014, "Invalid input: Document contains incomplete segments."},
+        {"PO-1~", 1015, "Invalid input: Document contains an open transaction set."},
+        {"SE*6*0001~", 1015, "Invalid input: Document contains an open functional group."},
+        {"GE*1*1~", 1015, "Invalid input: Document contains an open interchange."},
+        {"IEA*1*000000001~", 0, nullptr},
+    };
+    std::size_t start = 0;
+    for (const auto& piece : kPieces) {
+        const std::size_t end = kOrder.find(piece.end) + std::string_view(piece.end).size();
+        EXPECT_EQ(pieces.ParseText(std::string_view(kOrder).substr(start, end - start)), 0);
+        EXPECT_EQ(pieces.CheckEndOfInput(), piece.code);
+        if (piece.text != nullptr) {
+            EXPECT_STREQ(pieces.LastErrorText(), piece.text);
+        }
+        start = end;
+    }
+    EXPECT_EQ(pieces.log, whole.log);
+}
+
+TEST(EdiReaderTest, StandardsWithoutTrailersNeedNone) {
+    TestReader reader;
+    ASSERT_EQ(reader.SelectStandard(static_cast<int>(StandardId::Hl7)), 0);
+    EXPECT_EQ(reader.ParseText("MSH|^~\\&|A|B|C|D|2026||ADT^A01|1|P|2.3\rPID|1\r"), 0);
+    EXPECT_EQ(reader.CheckEndOfInput(), 0);
+    ASSERT_EQ(reader.SelectStandard(static_cast<int>(StandardId::Vda)), 0);
+    ASSERT_EQ(reader.Reset(), 0);
+    EXPECT_EQ(reader.ParseText("51102110259012323625   00022000232401 231\r\n51901\r\n"), 0);
+    EXPECT_NE(reader.log.find("StartTransaction TXS"), std::string::npos) << reader.log;
+    EXPECT_EQ(reader.CheckEndOfInput(), 0);
+}
+
+TEST(EdiReaderTest, ReadsFiles) {
+    const TempFolder folder;
+    const std::string path = folder.Put("order.edi", kOrder + kOrder);
+
+    TestReader reader;
+    ASSERT_EQ(reader.SetInputData("ignored"), 0);
+    ASSERT_EQ(reader.SetInputFile(path.c_str()), 0);
+    for (int run = 0; run < 2; ++run) {
+        EXPECT_EQ(reader.Parse(), 0);
+        EXPECT_STREQ(reader.GetXPath().Data(), "/");
+        EXPECT_EQ(reader.Tree().Selected()->ChildCount(), 2);
+        EXPECT_EQ(reader.BytesParsed(), static_cast<std::int64_t>(2 * kOrder.size()));
+    }
+    ASSERT_EQ(reader.SetInputFile(folder.At("missing.edi").c_str()), 0);
+    EXPECT_EQ(reader.Parse(), 1000);
+    EXPECT_STREQ(reader.LastErrorText(), "Can't open the file for read (doesn't exist?)");
+    ASSERT_EQ(reader.SetInputFile(folder.Put("empty.edi", "").c_str()), 0);
+    EXPECT_EQ(reader.Parse(), 1013);
+    reader.SetBuildDom(3);
+    EXPECT_EQ(reader.Parse(), 0);
+}
+
+TEST(EdiReaderTest, HandlersMayDoWhatDoesNotDisturbTheParse) {
+    TestReader reader;
+    reader.handler = [&](std::string_view event) {
+        EXPECT_EQ(reader.Parse(), 1100);
+        EXPECT_STREQ(reader.LastErrorText(), "Component is busy.");
+        EXPECT_EQ(reader.Reset(), 1100);
+        EXPECT_EQ(reader.CheckEndOfInput(), 1100);
+        EXPECT_EQ(reader.Configure("EDIStandard=1"), "1100");
+        EXPECT_EQ(reader.Configure("CheckISAQualifiers=False"), "");
+        EXPECT_EQ(reader.SetInputData("something else"), 0);
+        if (event == "StartInterchange") {
+            EXPECT_EQ(reader.Configure("ElementDelimiter=*"), "");
+        }
+        reader.SetBuildDom(event == "Segment" ? 3 : event == "StartTransaction" ? 2 : 0);
+    };
+    EXPECT_EQ(reader.ParseText(kOrder), 0);
+    EXPECT_NE(reader.log.find("Segment PO1"), std::string::npos);
+    EXPECT_EQ(reader.log.find("Warning"), std::string::npos) << reader.log;
+    EXPECT_EQ(reader.CheckEndOfInput(), 0);
+    EXPECT_STREQ(reader.GetInputData().Data(), "something else");
+}
+
+TEST(EdiReaderTest, SelectsAndShowsNodes) {
+    TestReader reader;
+    EXPECT_EQ(reader.SetXPath("/IX"), 1013);
+    EXPECT_STREQ(reader.LastErrorText(), "DOM tree unavailable (set BuildDOM and reparse).");
+    EXPECT_EQ(reader.ParseText(kOrder), 0);
+    EXPECT_EQ(reader.CurrentSegment(), nullptr);
+    EXPECT_EQ(reader.SetXPath("/ISA/GS/ST/N1[1]"), 0);
+    EXPECT_EQ(reader.CurrentSegment()->GetElement(1).Value(), "A \"B\" & C");
+    EXPECT_EQ(reader.SetXPath("."), 0);
+    EXPECT_EQ(reader.SetXPath("XX"), 1012);
+    EXPECT_STREQ(reader.GetXPath().Data(), "/ISA/GS/ST/N1[1]");
+    EXPECT_EQ(reader.Configure("ResolveXPathOnSet=True"), "");
+    EXPECT_EQ(reader.SetXPath("../N1[last()]"), 0);
+    EXPECT_STREQ(reader.GetXPath().Data(), "/IX[1]/FG[1]/TX[1]/N1[2]");
+    EXPECT_EQ(reader.Configure("HasXPath=/IX/FG"), "1");
+    const char* text = nullptr;
+    EXPECT_EQ(reader.DumpAll(text), 0);
+    const std::string dump(text);
+    EXPECT_EQ(
+        dump.substr(dump.find("\r\n") + 2),
+        "  <FG tag=\"GS\" GS01=\"PO\" GS02=\"S1\" GS03=\"R1\" GS04=\"20260709\" GS05=\"1200\" "
+        "GS06=\"1\" GS07=\"X\" GS08=\"005010X222A1\">\r\n"
+        "    <TX tag=\"ST\" ST01=\"850\" ST02=\"0001\">\r\n"
+        "      <BEG tag=\"BEG\" BEG01=\"00\" BEG02=\"SA\" BEG03=\"PO-1\"/>\r\n"
+        "      <N1 tag=\"N1\" N101=\"BY\" N102=\"A &quot;B&quot; &amp; C\"/>\r\n"
+        "      <N1 tag=\"N1\" N101=\"ST\" N102=\"Second\"/>\r\n"
+        "      <PO1 tag=\"PO1\" PO101=\"1\" PO102=\"5:EA\"/>\r\n"
+        "    </TX>\r\n"
+        "  </FG>\r\n"
+        "</IX>\r\n");
+}
+
+TEST(EdiReaderTest, AnswersItsSettings) {
+    static constexpr struct {
+        const char* change;
+        const char* query;
+        const char* answer;
+    } kCases[] = {
+        {"Encoding", "Encoding", "ASCII"},
+        {"AllowTrailingSeparator", "AllowTrailingSeparator", "1"},
+        {"AllowShortISA=yes", "AllowShortISA", "1"},
+        {"CrossFieldValidationEnabled=true", "CrossFieldValidationEnabled", "1"},
+        {"ISA11IsRepetitionSeparator", "ISA11IsRepetitionSeparator", "1"},
+        {"ISA11IsRepetitionSeparator=false", "ISA11IsRepetitionSeparator", "0"},
+        {"CheckISAQualifiers", "CheckISAQualifiers", "True"},
+        {"UseXMLComments=yes", "UseXMLComments", "True"},
+        {"UseXMLComments=2", "UseXMLComments", "False"},
+        {"StrictSchemaValidation", "StrictSchemaValidation", "1"},
+        {"StrictSchemaValidation=2", "StrictSchemaValidation", "2"},
+        {"StrictSchemaValidation=Strict", "StrictSchemaValidation", "0"},
+        {"XsdLoopIdentifier", "XsdLoopIdentifier", "Loop"},
+        {"SchemaVersion=00401", "SchemaVersion", "00401"},
+        {"SegmentDelimiter", "SegmentDelimiter", "~"},
+        {"SegmentDelimiter=!", "SegmentDelimiter", "~"},  // no interchange yet
+        {"EDIStandard=9", "EDIStandard", "9"},
+        {"printSchemas=1", "printSchemas", ""},
+    };
+    TestReader reader;
+    for (const auto& c : kCases) {
+        SCOPED_TRACE(c.change);
+        reader.Configure(c.change);
+        EXPECT_EQ(reader.Configure(c.query), c.answer);
+    }
+    // Number 9 selects nothing: the reader still reads X12.
+    EXPECT_EQ(reader.ParseText(kOrder), 0);
+    EXPECT_EQ(reader.log.rfind("StartInterchange ISA", 0), 0U);
+
+    reader.AddSchema();
+    reader.AddSchema();
+    EXPECT_EQ(reader.Configure("PrintSchemas"),
+              "\r\n  ST[1,1]\r\n  BEG[1,1]\r\n  N1Loop1[0,10]\r\n    N1[0,1]\r\n  PO1[0,1]\r\n"
+              "  SE[1,1]\r\n\r\n------------------------------------------\r\n"
+              "\r\n  ST[1,1]\r\n  BEG[1,1]\r\n  N1Loop1[0,10]\r\n    N1[0,1]\r\n  PO1[0,1]\r\n"
+              "  SE[1,1]\r\n");
+}

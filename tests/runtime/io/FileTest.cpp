@@ -1,0 +1,210 @@
+#include "runtime/io/File.h"
+
+#include <algorithm>
+#include <thread>
+#include <vector>
+
+#include <gtest/gtest.h>
+
+#include "TempFolder.h"
+#include "platform/system.h"
+#include "runtime/io/ChunkFileReader.h"
+#include "runtime/io/FileHelpers.h"
+
+namespace {
+
+TEST(FileTest, AnswersTheCodeOfEachFailure) {
+    const TempFolder folder;
+    const std::string path = folder.Put("a", "12345");
+    File file;
+    char buffer[100];
+    std::int64_t count = 0;
+    EXPECT_EQ(file.Write("x"), kFileNotOpen);
+    EXPECT_EQ(file.Read(buffer, 1, count), kFileNotOpen);
+    EXPECT_EQ(file.OpenRead(folder.At("none")), kFileCannotOpen);
+    EXPECT_EQ(file.OpenRead(folder.At("none"), 10), kFileSeekFailed);
+    EXPECT_EQ(file.OpenWrite(folder.At("none/a")), kFileCannotCreate);
+    EXPECT_EQ(file.CreateNew(path), kFileCannotCreate);
+
+    EXPECT_EQ(file.OpenRead(path), 0);
+    EXPECT_EQ(file.ReadExact(buffer, 100), kFileTooShort);
+    EXPECT_FALSE(file.IsOpen());
+    EXPECT_EQ(file.OpenRead(path), 0);
+    EXPECT_EQ(file.Write("x"), kFileWriteFailed);
+    EXPECT_FALSE(file.IsOpen());
+    EXPECT_EQ(file.OpenWrite("/dev/full"), 0);
+    EXPECT_EQ(file.Write("x"), kFileWriteFailed);
+}
+
+TEST(FileTest, OpensAtAnOffsetAndByEveryFormOfName) {
+    const TempFolder folder;
+    DualString name;
+    ASSERT_EQ(name.SetAnsi(folder.Put("\xC3\xA4", "12345").c_str()), 0);
+    ByteString wide;
+    ASSERT_EQ(wide.AssignAsWide(name.GetUtf8(), 65001), 0);
+    const char16_t* wideName = wide.WideView().data();
+
+    File file;
+    char two[2];
+    EXPECT_EQ(file.OpenReadW(wideName, 3), 0);
+    EXPECT_EQ(file.ReadExact(two, 2), 0);
+    EXPECT_EQ(std::string_view(two, 2), "45");
+    EXPECT_EQ(file.OpenWritePath(name, 3), 0);
+    EXPECT_EQ(file.Write("XY"), 0);
+    EXPECT_EQ(file.GetSize(), 5);
+    DualString wideForm;
+    ASSERT_EQ(wideForm.SetWide(wideName), 0);
+    EXPECT_EQ(file.OpenAppendPath(wideForm), 0);
+    EXPECT_EQ(file.Write("Z"), 0);
+    file.Close();
+    EXPECT_EQ(folder.Content("\xC3\xA4"), "123XYZ");
+    EXPECT_EQ(File::DeletePath(wideForm), 0);
+    EXPECT_EQ(File::DeletePath(wideForm), 1);
+}
+
+TEST(FileTest, AppendingWritersLoseNoLine) {
+    const TempFolder folder;
+    const std::string path = folder.At("log");
+    const auto write = [&path] {
+        for (int i = 0; i < 200; ++i) {
+            File file;
+            ASSERT_EQ(file.OpenAppend(path), 0);
+            ASSERT_EQ(file.Write("one line\n"), 0);
+        }
+    };
+    std::vector<std::thread> writers;
+    for (int i = 0; i < 4; ++i) {
+        writers.emplace_back(write);
+    }
+    for (std::thread& writer : writers) {
+        writer.join();
+    }
+    EXPECT_EQ(GetFileSizeByName(path), 4 * 200 * 9);
+}
+
+TEST(FileHelpersTest, JoinsPaths) {
+    static constexpr struct {
+        const char* directory;
+        const char* name;
+        const char* joined;
+    } kCases[] = {
+        {"/data/in", "x.edi", "/data/in/x.edi"},
+        {"/data/in/", "x.edi", "/data/in/x.edi"},
+        {"C:\\data\\in\\", "x.edi", "C:\\data\\in\\x.edi"},
+        {"C:\\data\\in", "\\x.edi", "C:/x.edi"},  // a name from the root
+        {"C:\\data", "D:\\y.edi", "D:\\y.edi"},
+        {"/data", "D:y.edi", "/data/D:y.edi"},  // a peer's file name must not leave the folder
+        {"", "x.edi", "x.edi"},
+        {"/data", "", "/data"},
+    };
+    for (const auto& c : kCases) {
+        ByteString path;
+        EXPECT_EQ(JoinPath(c.directory, c.name, path), 0);
+        EXPECT_EQ(path.View(), c.joined);
+    }
+}
+
+std::string Names(const std::string& pattern) {
+    PackedStringList names;
+    EXPECT_EQ(ListDirectory(pattern, names), 0);
+    std::vector<std::string> sorted;
+    for (int i = 0; i < names.Count(); ++i) {
+        sorted.emplace_back(names.GetAt(i));
+    }
+    std::sort(sorted.begin(), sorted.end());
+    std::string joined;
+    for (const std::string& name : sorted) {
+        joined += name + " ";
+    }
+    return joined;
+}
+
+TEST(FileHelpersTest, ListsAFolderByPattern) {
+    const TempFolder folder;
+    for (const char* name : {"a.edi", "b.edi", "noext", "x[1].txt", "x1.txt"}) {
+        folder.Put(name, "");
+    }
+    EXPECT_EQ(Names(folder.At("")), "a.edi b.edi noext x1.txt x[1].txt ");
+    EXPECT_EQ(Names(folder.At("*.*")), "a.edi b.edi noext x1.txt x[1].txt ");
+    EXPECT_EQ(Names(folder.At("?.edi")), "a.edi b.edi ");
+    EXPECT_EQ(Names(folder.At("x[1].txt")), "x[1].txt ");
+    EXPECT_EQ(Names(folder.At("none/*")), "");
+}
+
+TEST(FileHelpersTest, CreatesTreesAndAnswersQuestions) {
+    const TempFolder folder;
+    const std::string deep = folder.At("a\\b/c");
+    EXPECT_EQ(CreateDirectoryTree(deep), 0);
+    EXPECT_EQ(CreateDirectoryTree(deep), 0);
+    EXPECT_TRUE(IsDirectory(folder.At("a/b/c")));
+    EXPECT_EQ(GetFileAttributeBits(deep), kAttributeDirectory);
+    folder.Put("file", "12");
+    EXPECT_EQ(CreateDirectoryTree(folder.At("file/sub")),
+              static_cast<int>(platform::kPathNotFound));
+
+    ByteString full;
+    EXPECT_EQ(GetFullPath(folder.At("a/./x/../b"), full), 0);
+    EXPECT_EQ(full.View(), folder.At("a/b/"));
+    EXPECT_EQ(RemoveDirectoryByName(folder.At("a")), static_cast<int>(platform::kFolderNotEmpty));
+    EXPECT_FALSE(FileExistsByName(folder.At("a")));
+    EXPECT_TRUE(PathExists(folder.At("a")));
+    EXPECT_FALSE(PathExists(folder.At("b")));
+
+    // A name in another code page: 0xE4 is a letter of 1252.
+    EXPECT_EQ(TruncateFileByName(folder.At("\xE4"), 1252), 0);
+    EXPECT_TRUE(PathExists(folder.At("\xC3\xA4")));
+    EXPECT_EQ(DeleteFileByName(folder.At("\xE4"), 1252), 0);
+    EXPECT_EQ(DeleteFileByName(folder.At("\xE4"), 1252), static_cast<int>(platform::kFileNotFound));
+}
+
+TEST(FileHelpersTest, SetsTimes) {
+    const TempFolder folder;
+    const std::string path = folder.Put("a", "");
+    std::int64_t modified = 0;
+    std::int64_t accessed = 0;
+    std::int64_t created = 0;
+    EXPECT_EQ(SetFileTimesByName(folder.At("none"), 0, 0, 0), 0);
+    EXPECT_EQ(SetFileTimesByName(folder.At("none"), 1, 0, 0), kFileCannotOpen);
+    EXPECT_EQ(SetFileTimesByName(path, 1'500'000'000'123, 1'400'000'000'000, 0), 0);
+    EXPECT_EQ(SetFileTimesByName(path, 0, 1'450'000'000'000, 0), 0);
+    EXPECT_EQ(GetFileTimesByName(path, modified, accessed, created), 0);
+    EXPECT_EQ(modified, 1'500'000'000'123);
+    EXPECT_EQ(accessed, 1'450'000'000'000);
+    EXPECT_EQ(SetFileTimesFromLocal(path, 1'600'000'000'000), 0);
+    EXPECT_EQ(GetFileModifiedLocal(path), 1'600'000'000'000);
+}
+
+TEST(FileHelpersTest, CreatesTemporaryFiles) {
+    const TempFolder folder;
+    ByteString name;
+    EXPECT_EQ(CreateTempFileName(name, "mim1", folder.Path()), 0);
+    EXPECT_TRUE(name.StartsWith(folder.At("mim1")));
+    EXPECT_TRUE(FileExistsByName(name.View()));
+    EXPECT_EQ(CreateTempFileName(name, "mim1", folder.At("none")), kFileNoTempName);
+}
+
+TEST(ChunkFileReaderTest, ReadsChunksAndLines) {
+    const TempFolder folder;
+    const std::string longLine(5000, 'x');
+    folder.Put("a", "one\r\n\n" + longLine + "\r\nlast");
+    ChunkFileReader reader;
+    ASSERT_EQ(reader.Open(folder.At("a")), 0);
+    const char* data = nullptr;
+    int length = 2;
+    EXPECT_EQ(reader.ReadChunk(data, length), 0);
+    EXPECT_EQ(std::string_view(data, static_cast<std::size_t>(length)), "on");
+    ByteString line;
+    bool atEnd = false;
+    for (const std::string& expected :
+         {std::string("e"), std::string(), longLine, std::string("last")}) {
+        EXPECT_EQ(reader.ReadLine(line, atEnd), 0);
+        EXPECT_FALSE(atEnd);
+        EXPECT_EQ(line.View(), expected);
+    }
+    EXPECT_EQ(reader.ReadLine(line, atEnd), 0);
+    EXPECT_TRUE(atEnd);
+    EXPECT_EQ(reader.ReadChunk(data, length), 0);
+    EXPECT_EQ(data, nullptr);
+}
+
+}  // namespace
