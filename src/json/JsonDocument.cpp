@@ -8,43 +8,47 @@ constexpr Failure kBadInputFormat{202, "Invalid InputFormat value."};
 constexpr Failure kExtraCharsInSequence{
     202, "IgnoreExtraChars must be False when InputFormat is set to a non-zero value."};
 
-// A setting of the parser. Here booleans read as 0 and 1.
-template <auto kField>
-constexpr SettingRow ParserSetting(const char* name) {
-    return {name, [](ObjectBase& self, const ConfigSetting& request, ByteString& reply) {
-                auto& value = static_cast<JsonDocument&>(self).Parser().settings.*kField;
-                if constexpr (std::is_same_v<decltype(value), bool&>) {
-                    if (request.isQuery) {
-                        return reply.AssignInt64(value ? 1 : 0);
-                    }
-                }
-                return ConfigValue(value, request, reply);
-            }};
-}
-
 }  // namespace
 
-const SettingRow JsonDocument::kSettings[] = {
-    FunctionSetting<&JsonDocument::ConfigCacheContent>("CacheContent"),
-    FieldSetting<&JsonDocument::closeInputStream_>("CloseInputStreamAfterProcess"),
-    FieldSetting<&JsonDocument::closeOutputStream_>("CloseOutputStreamAfterProcess"),
-    FunctionSetting<&JsonDocument::ConfigReturnRawString>("ReturnRawString"),
-    ParserSetting<&JsonParserSettings::ignoreExtraChars>("IgnoreExtraChars"),
-    ParserSetting<&JsonParserSettings::fireEventsOnBrackets>("FireEventsOnBrackets"),
-    ParserSetting<&JsonParserSettings::stringProcessingOptions>("StringProcessingOptions"),
-    ParserSetting<&JsonParserSettings::xpathNotation>("XpathNotation"),
-    ParserSetting<&JsonParserSettings::showXTextForComplexElement>("ShowXTextForComplexElement"),
-    ParserSetting<&JsonParserSettings::recordStartDelimiter>("RecordStartDelimiter"),
-    ParserSetting<&JsonParserSettings::recordEndDelimiter>("RecordEndDelimiter"),
-    FunctionSetting<&JsonDocument::ConfigInputFormat>("InputFormat"),
-    FieldSetting<&JsonDocument::prettyPrint_>("PrettyPrint"),
-};
-
-int JsonDocument::Config(const ConfigSetting& request, ByteString& reply) {
-    if (const SettingRow* row = FindSetting(kSettings, request)) {
-        return row->apply(*this, request, reply);
-    }
-    return ObjectBase::Config(request, reply);
+const SettingTable& JsonDocument::GetSettingTable() const {
+    static constexpr SettingRow kRows[] = {
+        FunctionSetting<&JsonDocument::ConfigCacheContent>(
+            "CacheContent", "1", "Keeps the text of the input beside the tree"),
+        FieldSetting<&JsonDocument::closeInputStream_>("CloseInputStreamAfterProcess", "True",
+                                                       "Closes the input stream when it is read"),
+        FieldSetting<&JsonDocument::closeOutputStream_>(
+            "CloseOutputStreamAfterProcess", "True", "Closes the output stream when it is written"),
+        FunctionSetting<&JsonDocument::ConfigReturnRawString>(
+            "ReturnRawString", "1", "Strings keep their quotes and escapes"),
+        FlagSetting<&JsonDocument::parser_, &JsonParser::settings,
+                    &JsonParserSettings::ignoreExtraChars>("IgnoreExtraChars", "0",
+                                                           "Accepts anything behind the document"),
+        FlagSetting<&JsonDocument::parser_, &JsonParser::settings,
+                    &JsonParserSettings::fireEventsOnBrackets>(
+            "FireEventsOnBrackets", "0", "Reports opening brackets as elements"),
+        FieldSetting<&JsonDocument::parser_, &JsonParser::settings,
+                     &JsonParserSettings::stringProcessingOptions>(
+            "StringProcessingOptions", "0",
+            "1 strips the quotes of strings, 2 decodes their escapes, 3 does both"),
+        FieldSetting<&JsonDocument::parser_, &JsonParser::settings,
+                     &JsonParserSettings::xpathNotation>("XpathNotation", "0",
+                                                         "2 reads every path as a JSON path"),
+        FlagSetting<&JsonDocument::parser_, &JsonParser::settings,
+                    &JsonParserSettings::showXTextForComplexElement>(
+            "ShowXTextForComplexElement", "0", "Objects and arrays have their text as value"),
+        FieldSetting<&JsonDocument::parser_, &JsonParser::settings,
+                     &JsonParserSettings::recordStartDelimiter>(
+            "RecordStartDelimiter", "", "What stands before each record of a sequence"),
+        FieldSetting<&JsonDocument::parser_, &JsonParser::settings,
+                     &JsonParserSettings::recordEndDelimiter>(
+            "RecordEndDelimiter", "", "What stands behind each record of a sequence"),
+        FunctionSetting<&JsonDocument::ConfigInputFormat>(
+            "InputFormat", "0", "0 for one document; the other formats are sequences of them"),
+        FieldSetting<&JsonDocument::prettyPrint_>("PrettyPrint", "False",
+                                                  "Writes line breaks and indents"),
+    };
+    static const SettingTable kTable{"JSON documents", kRows, &ObjectBase::GetSettingTable()};
+    return kTable;
 }
 
 int JsonDocument::ConfigCacheContent(const ConfigSetting& request, ByteString& reply) {

@@ -45,7 +45,7 @@ public:
 
     // Forgets parsed and written text, and where the output goes.
     void Reset();
-    [[nodiscard]] int Config(const ConfigSetting& request, ByteString& reply) override;
+    const SettingTable& GetSettingTable() const override;
     [[nodiscard]] int SetInputFormat(std::uint32_t format);
 
     JsonParser& Parser() { return parser_; }
@@ -100,7 +100,6 @@ private:
         bool isEmpty = true;
     };
 
-    static const struct SettingRow kSettings[];
     int ConfigCacheContent(const ConfigSetting& request, ByteString& reply);
     int ConfigReturnRawString(const ConfigSetting& request, ByteString& reply);
     int ConfigInputFormat(const ConfigSetting& request, ByteString& reply);

@@ -48,26 +48,31 @@ int ObjectBase::ConfigText(const char* request, const char*& reply) {
     // Built apart: a handler behind the setting may run another request.
     ByteString answer;
     const int code = Config(setting, answer);
+    setting.value.Wipe();  // it may be a password
     configReply_ = std::move(answer);
     reply = configReply_.Data();
     return code;
 }
 
-const SettingRow ObjectBase::kSettings[] = {
-    FunctionSetting<&ObjectBase::ConfigCodePage>("CodePage"),
-    FunctionSetting<&ObjectBase::ConfigCharsetMode>("CharsetMode"),
-    FieldSetting<&ObjectBase::logDebugFile_>("LogDebugFile"),
-    FieldSetting<&ObjectBase::logDebugOption_>("LogDebugOption"),
-    FunctionSetting<&ObjectBase::ConfigLastError>("LastError"),
-    FunctionSetting<&ObjectBase::ConfigZeroMemory>("ZeroMemory"),
-};
-
-int ObjectBase::Config(const ConfigSetting& request, ByteString& reply) {
-    if (const SettingRow* row = FindSetting(kSettings, request)) {
-        return row->apply(*this, request, reply);
-    }
-    reply.Clear();
-    return ReportFailure(-1, "Unknown config setting.");
+const SettingTable& ObjectBase::GetSettingTable() const {
+    static constexpr SettingRow kRows[] = {
+        FunctionSetting<&ObjectBase::ConfigCodePage>(
+            "CodePage", "0", "Code page of texts that are exchanged as UTF-16; 0 is UTF-8"),
+        FunctionSetting<&ObjectBase::ConfigCharsetMode>("CharsetMode", "0",
+                                                        "1 marks texts as Shift-JIS"),
+        FieldSetting<&ObjectBase::logDebugFile_>("LogDebugFile", "",
+                                                 "Path of the debug log; empty for none"),
+        FieldSetting<&ObjectBase::logDebugOption_>(
+            "LogDebugOption", "0",
+            "Bit 0 adds hex dumps of what is sent and received to the debug log"),
+        FunctionSetting<&ObjectBase::ConfigLastError>("LastError", kReadOnly,
+                                                      "The text of the last error"),
+        FunctionSetting<&ObjectBase::ConfigZeroMemory>(
+            "ZeroMemory", "False",
+            "Wipes the memory of texts when it is released; holds for the whole process"),
+    };
+    static const SettingTable kTable{"All components", kRows, nullptr};
+    return kTable;
 }
 
 int ObjectBase::ConfigCodePage(const ConfigSetting& request, ByteString& reply) {
@@ -97,15 +102,6 @@ int ObjectBase::ConfigZeroMemory(const ConfigSetting& request, ByteString& reply
         wipeReleasedMemory.store(wipe);
     }
     return 0;
-}
-
-const SettingRow* FindSetting(std::span<const SettingRow> rows, const ConfigSetting& request) {
-    for (const SettingRow& row : rows) {
-        if (request.NameIs(row.name)) {
-            return &row;
-        }
-    }
-    return nullptr;
 }
 
 int RootObject::ReportToOwner(int code, std::string_view text) const {

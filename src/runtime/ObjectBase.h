@@ -12,6 +12,8 @@
 #include "runtime/Errors.h"
 #include "runtime/EventSink.h"
 
+struct SettingTable;
+
 class ObjectBase {
 public:
     ObjectBase() = default;
@@ -43,7 +45,9 @@ public:
     // --- Settings. ---
     // Parses and runs one request; the reply is valid until the next one.
     [[nodiscard]] int ConfigText(const char* request, const char*& reply);
-    // Each class answers its own names and passes the others to its base.
+    // The table of the class, which is linked to that of its base: see SettingTable.h.
+    virtual const SettingTable& GetSettingTable() const;
+    // Serves a request from the tables. Override it only for what no row can say.
     [[nodiscard]] virtual int Config(const ConfigSetting& request, ByteString& reply);
 
     // 0 is the default page; resolve it before comparing (platform::ResolveCodePage).
@@ -89,11 +93,15 @@ public:
     void SetWaitFlag(bool keepWaiting) { waitFlag_ = keepWaiting; }
 
 protected:
+    // Serves a request from this table on: for a row that passes it to the one that it shadows.
+    [[nodiscard]] int ConfigFrom(const SettingTable& table, const ConfigSetting& request,
+                                 ByteString& reply);
+    int ReportUnknownSetting(ByteString& reply);
+
     // Objects with a transcript write it here.
     virtual int WriteTranscript(std::string_view text);
 
 private:
-    static const struct SettingRow kSettings[];
     int WriteToDebugFile(std::string_view text);
     int ConfigCodePage(const ConfigSetting& request, ByteString& reply);
     int ConfigLastError(const ConfigSetting& request, ByteString& reply);

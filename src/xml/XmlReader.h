@@ -60,15 +60,13 @@ public:
     [[nodiscard]] int WriteDomFile(std::string_view path);
     [[nodiscard]] int LoadDomFile(std::string_view path);
 
-    [[nodiscard]] int Config(const ConfigSetting& request, ByteString& reply) override;
+    const SettingTable& GetSettingTable() const override;
 
 protected:
     // Who hears the parser; null spares it the work.
     virtual XmlParserEvents* Listener() { return Sink() == nullptr ? nullptr : this; }
 
 private:
-    static const struct SettingRow kSettings[];
-
     int Report(int code);  // with the parser's text
     int ReadStream(StreamAdapter& stream);
     std::size_t DetectEncoding(std::string_view start);

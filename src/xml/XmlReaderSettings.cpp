@@ -2,47 +2,56 @@
 #include "runtime/SettingTable.h"
 #include "xml/XmlReader.h"
 
-namespace {
-
-// A flag of the parser. Some answer "1" and "0", the others "True" and "False".
-template <bool XmlParserSettings::*kFlag, bool kAsNumber = false>
-constexpr SettingRow ParserSetting(const char* name) {
-    return {name, [](ObjectBase& self, const ConfigSetting& request, ByteString& reply) {
-                bool& flag = static_cast<XmlReader&>(self).Parser().settings.*kFlag;
-                if (request.isQuery && kAsNumber) {
-                    return reply.AssignStr(flag ? "1" : "0");
-                }
-                return ConfigValue(flag, request, reply);
-            }};
-}
-
-}  // namespace
-
-const SettingRow XmlReader::kSettings[] = {
-    ParserSetting<&XmlParserSettings::ignoreBadAttributePrefixes>("IgnoreBadAttributePrefixes"),
-    ParserSetting<&XmlParserSettings::ignoreBadElementPrefixes>("IgnoreBadElementPrefixes"),
-    ParserSetting<&XmlParserSettings::allowMoreThanOneRoot>("AllowMoreThanOneRoot"),
-    ParserSetting<&XmlParserSettings::allowTextOutsideRoot>("AllowTextOutsideRoot"),
-    ParserSetting<&XmlParserSettings::includeUnknownPrefixes>("IncludeUnknownPrefixes"),
-    ParserSetting<&XmlParserSettings::keepOriginalText, true>("KeepOriginalText"),
-    ParserSetting<&XmlParserSettings::keepOriginalText, true>("CacheContent"),
-    ParserSetting<&XmlParserSettings::disableEvalEntityEvent>("DisableEvalEntityEvent"),
-    ParserSetting<&XmlParserSettings::htmlComments, true>("HTMLComments"),
-    ParserSetting<&XmlParserSettings::preserveWhitespace>("PreserveWhitespace"),
-    ParserSetting<&XmlParserSettings::allowLeadingDigit>("AllowLeadingDigit"),
-    ParserSetting<&XmlParserSettings::validateLessThanSign, true>("ValidateLessThanSign"),
-    FieldSetting<&XmlReader::errorOnEmptyAttribute_>("ErrorOnEmptyAttr"),
-    FunctionSetting<&XmlReader::ConfigSubTree>("XSubTree"),
-    FunctionSetting<&XmlReader::ConfigContents>("XContents"),
-    FunctionSetting<&XmlReader::ConfigEncoding>("UseEncoding"),
-    FunctionSetting<&XmlReader::ConfigCodePage>("CodePage"),
-};
-
-int XmlReader::Config(const ConfigSetting& request, ByteString& reply) {
-    if (const SettingRow* row = FindSetting(kSettings, request)) {
-        return row->apply(*this, request, reply);
-    }
-    return ObjectBase::Config(request, reply);
+const SettingTable& XmlReader::GetSettingTable() const {
+    static constexpr SettingRow kRows[] = {
+        FieldSetting<&XmlReader::parser_, &XmlParser::settings,
+                     &XmlParserSettings::ignoreBadAttributePrefixes>(
+            "IgnoreBadAttributePrefixes", "True",
+            "An unknown prefix of an attribute raises `Error` and the parse goes on"),
+        FieldSetting<&XmlReader::parser_, &XmlParser::settings,
+                     &XmlParserSettings::ignoreBadElementPrefixes>("IgnoreBadElementPrefixes",
+                                                                   "True", "The same for elements"),
+        FieldSetting<&XmlReader::parser_, &XmlParser::settings,
+                     &XmlParserSettings::allowMoreThanOneRoot>(
+            "AllowMoreThanOneRoot", "True", "Accepts several elements at the top"),
+        FieldSetting<&XmlReader::parser_, &XmlParser::settings,
+                     &XmlParserSettings::allowTextOutsideRoot>(
+            "AllowTextOutsideRoot", "True", "Accepts text around the root element"),
+        FieldSetting<&XmlReader::parser_, &XmlParser::settings,
+                     &XmlParserSettings::includeUnknownPrefixes>(
+            "IncludeUnknownPrefixes", "False", "Keeps an ignored prefix in the local name"),
+        FlagSetting<&XmlReader::parser_, &XmlParser::settings,
+                    &XmlParserSettings::keepOriginalText>(
+            "KeepOriginalText", "1", "Keeps the whole input, for `XSubTree` and `XContents`"),
+        FlagSetting<&XmlReader::parser_, &XmlParser::settings,
+                    &XmlParserSettings::keepOriginalText>("CacheContent", "1",
+                                                          "The same as `KeepOriginalText`"),
+        FieldSetting<&XmlReader::parser_, &XmlParser::settings,
+                     &XmlParserSettings::disableEvalEntityEvent>("DisableEvalEntityEvent", "False",
+                                                                 "Raises no `EvalEntity` events"),
+        FlagSetting<&XmlReader::parser_, &XmlParser::settings, &XmlParserSettings::htmlComments>(
+            "HTMLComments", "0", "Comments end at `-->` only"),
+        FieldSetting<&XmlReader::parser_, &XmlParser::settings,
+                     &XmlParserSettings::preserveWhitespace>(
+            "PreserveWhitespace", "False", "Keeps white space at both ends of character data"),
+        FieldSetting<&XmlReader::parser_, &XmlParser::settings,
+                     &XmlParserSettings::allowLeadingDigit>("AllowLeadingDigit", "False",
+                                                            "Digits may start names"),
+        FlagSetting<&XmlReader::parser_, &XmlParser::settings,
+                    &XmlParserSettings::validateLessThanSign>(
+            "ValidateLessThanSign", "1", "A `<` that starts no markup is an error"),
+        FieldSetting<&XmlReader::errorOnEmptyAttribute_>(
+            "ErrorOnEmptyAttr", "False", "Asking for an attribute that is not there is an error"),
+        FunctionSetting<&XmlReader::ConfigSubTree>("XSubTree", kReadOnly,
+                                                   "The selected element as it was read"),
+        FunctionSetting<&XmlReader::ConfigContents>("XContents", kReadOnly,
+                                                    "The same without its own tags"),
+        FunctionSetting<&XmlReader::ConfigEncoding>("UseEncoding", "", "The encoding of the input"),
+        FunctionSetting<&XmlReader::ConfigCodePage>(
+            "CodePage", "0", "Also the code page into which references are decoded"),
+    };
+    static const SettingTable kTable{"XML readers", kRows, &ObjectBase::GetSettingTable()};
+    return kTable;
 }
 
 int XmlReader::ConfigSubTree(const ConfigSetting& request, ByteString& reply) {
@@ -62,7 +71,7 @@ int XmlReader::ConfigEncoding(const ConfigSetting& request, ByteString& reply) {
 }
 
 int XmlReader::ConfigCodePage(const ConfigSetting& request, ByteString& reply) {
-    RETURN_IF_ERROR(ObjectBase::Config(request, reply));
+    RETURN_IF_ERROR(ConfigFrom(ObjectBase::GetSettingTable(), request, reply));
     if (!request.isQuery) {
         parser_.settings.codePage = GetCodePage();
     }

@@ -25,17 +25,16 @@ bool IsValidName(std::string_view name) {
 
 }  // namespace
 
-const SettingRow XmlWriter::kSettings[] = {
-    FieldSetting<&XmlWriter::quote_>("QuoteChar"),
-    FieldSetting<&XmlWriter::charset_>("Charset"),
-    FieldSetting<&XmlWriter::closeStream_>("CloseStream"),
-};
-
-int XmlWriter::Config(const ConfigSetting& request, ByteString& reply) {
-    if (const SettingRow* row = FindSetting(kSettings, request)) {
-        return row->apply(*this, request, reply);
-    }
-    return ObjectBase::Config(request, reply);
+const SettingTable& XmlWriter::GetSettingTable() const {
+    static constexpr SettingRow kRows[] = {
+        FieldSetting<&XmlWriter::quote_>("QuoteChar", "\"", "Encloses the values of attributes"),
+        FieldSetting<&XmlWriter::charset_>("Charset", "utf-8",
+                                           "The encoding that the declaration names"),
+        FieldSetting<&XmlWriter::closeStream_>("CloseStream", "True",
+                                               "Closes the output stream with the document"),
+    };
+    static const SettingTable kTable{"XML writers", kRows, &ObjectBase::GetSettingTable()};
+    return kTable;
 }
 
 void XmlWriter::Reset() {

@@ -47,7 +47,7 @@ public:
 
     // Raises the Error event. The writer itself reports by results alone.
     int FireError(int code, std::string_view text);
-    [[nodiscard]] int Config(const ConfigSetting& request, ByteString& reply) override;
+    const SettingTable& GetSettingTable() const override;
 
 private:
     enum class Action { None, Start, End, Attribute, Text, Comment, CData, Declaration, Raw };
@@ -63,7 +63,6 @@ private:
         bool hasText = false;  // then white space before the end tag would change it
         std::vector<Mapping> mappings;
     };
-    static const struct SettingRow kSettings[];
 
     // Checks the action and writes what has to come before it.
     int Prepare(Action action);

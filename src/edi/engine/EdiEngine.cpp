@@ -146,34 +146,40 @@ int EdiEngine::ReportWarning(const ValidationWarning& warning) {
 
 // --- Settings ---
 
-const SettingRow EdiEngine::kSettings[] = {
-    FunctionSetting<&EdiEngine::ConfigSchemaText<&SchemaSettings::xsdLoopIdentifier>>(
-        "XsdLoopIdentifier"),
-    FunctionSetting<&EdiEngine::ConfigSchemaText<&SchemaSettings::xsdRootElement>>(
-        "XsdRootElement"),
-    FunctionSetting<&EdiEngine::ConfigSchemaText<&SchemaSettings::schemaVersion>>("SchemaVersion"),
-    FunctionSetting<&EdiEngine::ConfigSchemaText<&SchemaSettings::schemaType>>("SchemaType"),
-    FunctionSetting<&EdiEngine::ConfigSchemaText<&SchemaSettings::dictionaryFile>>(
-        "SchemaDictionaryFile"),
-    FunctionSetting<&EdiEngine::ConfigRepetitionFlag>("ISA11IsRepetitionSeparator"),
-    FunctionSetting<&EdiEngine::ConfigCheckQualifiers>("CheckISAQualifiers"),
-    FunctionSetting<&EdiEngine::ConfigXmlComments>("UseXMLComments"),
-    FieldSetting<&EdiEngine::outputCommentsToJson_>("OutputCommentsToJSON"),
-    FunctionSetting<&EdiEngine::ConfigStrictness>("StrictSchemaValidation"),
-    FunctionSetting<&EdiEngine::ConfigStandard>("EDIStandard"),
-    FunctionSetting<&EdiEngine::ConfigPrintSchemas>("printSchemas"),
-};
-
-int EdiEngine::Config(const ConfigSetting& request, ByteString& reply) {
-    if (const SettingRow* row = FindSetting(kSettings, request)) {
-        return row->apply(*this, request, reply);
-    }
-    return ObjectBase::Config(request, reply);
-}
-
-template <ByteString SchemaSettings::*kField>
-int EdiEngine::ConfigSchemaText(const ConfigSetting& request, ByteString& reply) {
-    return ConfigValue(schemaSettings_.*kField, request, reply);
+const SettingTable& EdiEngine::GetSettingTable() const {
+    static constexpr SettingRow kRows[] = {
+        FunctionSetting<&EdiEngine::ConfigStrictness>(
+            "StrictSchemaValidation", "1",
+            "What a finding does: 1 or `Warn` raises the `Warning` event, 2 or `Fail` ends the "
+            "call with 1099, anything else ignores it"),
+        FunctionSetting<&EdiEngine::ConfigCheckQualifiers>(
+            "CheckISAQualifiers", "True",
+            "Checks the codes of envelope segments with built-in lists"),
+        FunctionSetting<&EdiEngine::ConfigRepetitionFlag>(
+            "ISA11IsRepetitionSeparator", "1",
+            "X12 versions after 00403: ISA11 names the repetition separator"),
+        FieldSetting<&EdiEngine::schemaSettings_, &SchemaSettings::schemaVersion>(
+            "SchemaVersion", "", "Version of schema files that name none"),
+        FieldSetting<&EdiEngine::schemaSettings_, &SchemaSettings::schemaType>(
+            "SchemaType", "", "Document type of schema files that name none"),
+        FieldSetting<&EdiEngine::schemaSettings_, &SchemaSettings::xsdRootElement>(
+            "XsdRootElement", "", "How XSD files name their root"),
+        FieldSetting<&EdiEngine::schemaSettings_, &SchemaSettings::xsdLoopIdentifier>(
+            "XsdLoopIdentifier", "Loop", "How XSD files name their loops"),
+        FieldSetting<&EdiEngine::schemaSettings_, &SchemaSettings::dictionaryFile>(
+            "SchemaDictionaryFile", "", "A second file with the segments and elements of a schema"),
+        FunctionSetting<&EdiEngine::ConfigXmlComments>(
+            "UseXMLComments", "False",
+            "XML output: descriptions of the schema as comments, not as attributes; 2 writes none"),
+        FieldSetting<&EdiEngine::outputCommentsToJson_>("OutputCommentsToJSON", "True",
+                                                        "JSON output: descriptions of the schema"),
+        FunctionSetting<&EdiEngine::ConfigStandard>("EDIStandard", Varies("the component's own"),
+                                                    "0 X12, 1 EDIFACT, 3 TRADACOMS, 4 VDA, 5 HL7"),
+        FunctionSetting<&EdiEngine::ConfigPrintSchemas>("printSchemas", kReadOnly,
+                                                        "Lists the loaded schemas"),
+    };
+    static const SettingTable kTable{"EDI components", kRows, &ObjectBase::GetSettingTable()};
+    return kTable;
 }
 
 int EdiEngine::ConfigRepetitionFlag(const ConfigSetting& request, ByteString& reply) {
@@ -215,5 +221,5 @@ int EdiEngine::ConfigStandard(const ConfigSetting& request, ByteString& reply) {
 }
 
 int EdiEngine::ConfigPrintSchemas(const ConfigSetting& request, ByteString& reply) {
-    return request.isQuery ? PrintSchemas(schemas_, reply) : ObjectBase::Config(request, reply);
+    return request.isQuery ? PrintSchemas(schemas_, reply) : ReportUnknownSetting(reply);
 }

@@ -50,7 +50,7 @@ public:
     virtual std::shared_ptr<const SchemaTransactionSet> ResolveTransactionSchema(
         std::string_view transactionType) const;
 
-    [[nodiscard]] int Config(const ConfigSetting& request, ByteString& reply) override;
+    const SettingTable& GetSettingTable() const override;
     // Raises a warning, fails with 1099 or drops the finding.
     [[nodiscard]] int Report(const ValidationWarning& warning) override;
     bool WantsFindings() const override { return strictness_ != Strictness::Ignore; }
@@ -73,9 +73,6 @@ protected:
     ByteString listing_;  // long texts that getters return
 
 private:
-    static const struct SettingRow kSettings[];
-    template <ByteString SchemaSettings::*kField>
-    int ConfigSchemaText(const ConfigSetting& request, ByteString& reply);
     int ConfigRepetitionFlag(const ConfigSetting& request, ByteString& reply);
     int ConfigCheckQualifiers(const ConfigSetting& request, ByteString& reply);
     int ConfigXmlComments(const ConfigSetting& request, ByteString& reply);

@@ -24,7 +24,7 @@ public:
     ~EdiTranslatorCore() override;
 
     [[nodiscard]] int SelectStandard(int id) override;
-    [[nodiscard]] int Config(const ConfigSetting& request, ByteString& reply) override;
+    const SettingTable& GetSettingTable() const override;
 
     // Input and output share one EDI standard: naming another one on either side changes both. The
     // numbers are those of kStandardNumbers, and unknown ones mean JSON.
@@ -75,9 +75,6 @@ private:
     };
 
     // --- Settings ---
-    static const struct SettingRow kSettings[];
-    template <bool EdiParser::*kFlag>
-    int ConfigParserFlag(const ConfigSetting& request, ByteString& reply);
     template <char EdiDelimiters::*kDelimiter>
     int ConfigDelimiter(const ConfigSetting& request, ByteString& reply);
     int ConfigCrossFieldValidation(const ConfigSetting& request, ByteString& reply);
@@ -85,7 +82,6 @@ private:
     int ConfigEncoding(const ConfigSetting& request, ByteString& reply);
     int ConfigVersion(const ConfigSetting& request, ByteString& reply);
     int ConfigWriter(const ConfigSetting& request, ByteString& reply);
-    int ConfigPreserveWhitespace(const ConfigSetting& request, ByteString& reply);
 
     // --- The run of a translation ---
     void SetComponentType(int type);

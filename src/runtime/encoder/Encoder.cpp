@@ -15,30 +15,6 @@ constexpr int kUuLineBytes = 45;
 constexpr int kUuLineLength = 63;                 // with its length character and CR LF
 constexpr std::int64_t kMaxUuLines = 10'000'000;  // keeps the size of a part an int
 
-template <auto kField>
-constexpr SettingRow TextSetting(const char* name) {
-    return {name, [](ObjectBase& self, const ConfigSetting& request, ByteString& reply) {
-                return ConfigValue(static_cast<Encoder&>(self).*kField, request, reply);
-            }};
-}
-
-// Answers booleans as 1 and 0, and numbers as signed ones.
-template <auto kField>
-constexpr SettingRow NumberSetting(const char* name) {
-    return {name, [](ObjectBase& self, const ConfigSetting& request, ByteString& reply) {
-                auto& value = static_cast<Encoder&>(self).*kField;
-                if (request.isQuery) {
-                    return reply.AssignInt64(static_cast<std::int32_t>(value));
-                }
-                if constexpr (std::is_same_v<decltype(value), bool&>) {
-                    value = request.GetBool();
-                } else {
-                    value = request.GetUInt();
-                }
-                return 0;
-            }};
-}
-
 // The file that uudecoding writes. It is created when the first line of the text was read, which
 // tells the name where only a folder was given.
 class UuFileStream : public CodecFileStream {
@@ -141,23 +117,30 @@ void Encoder::Reset() {
     static_cast<EncoderSettings&>(*this) = EncoderSettings();
 }
 
-const SettingRow Encoder::kSettings[] = {
-    NumberSetting<&Encoder::maxFileSize>("MaxFileSize"),
-    TextSetting<&Encoder::hmacKey>("HMACKey"),
-    TextSetting<&Encoder::hmacAlgorithm>("HMACAlgorithm"),
-    NumberSetting<&Encoder::useModifiedUtf7>("UseModifiedUTF7"),
-    NumberSetting<&Encoder::base64LineBreak>("Base64LineBreak"),
-    NumberSetting<&Encoder::useExtendedHexBase32>("UseExtendedHexBase32"),
-    NumberSetting<&Encoder::requireBase64Chars>("RequireBase64Chars"),
-    TextSetting<&Encoder::urlUnreservedChars>("URLUnreservedChars"),
-    TextSetting<&Encoder::encodeHash>("EncodeHash"),
-};
+const SettingTable& Encoder::GetSettingTable() const {
+    static constexpr SettingRow kRows[] = {
+        FunctionSetting<&Encoder::ConfigMaxFileSize>("MaxFileSize", "0",
+                                                     "Size of one part file; 0 for no limit"),
+        FieldSetting<&Encoder::hmacKey>("HMACKey", "", "A text, or hex digits after `0x`"),
+        FieldSetting<&Encoder::hmacAlgorithm>("HMACAlgorithm", "MD5", "The hash of the HMAC"),
+        FlagSetting<&Encoder::useModifiedUtf7>("UseModifiedUTF7", "0", "UTF-7 as IMAP writes it"),
+        FlagSetting<&Encoder::base64LineBreak>("Base64LineBreak", "1", "Breaks Base64 into lines"),
+        FlagSetting<&Encoder::useExtendedHexBase32>("UseExtendedHexBase32", "0",
+                                                    "Base32 with the extended hex alphabet"),
+        FlagSetting<&Encoder::requireBase64Chars>("RequireBase64Chars", "1",
+                                                  "Refuses characters that are not Base64"),
+        FieldSetting<&Encoder::urlUnreservedChars>(
+            "URLUnreservedChars", "*", "Further characters that URL encoding leaves as they are"),
+        FieldSetting<&Encoder::encodeHash>("EncodeHash", "True", "Writes digests as hex text"),
+    };
+    static const SettingTable kTable{"Encoders", kRows, &ObjectBase::GetSettingTable()};
+    return kTable;
+}
 
-int Encoder::Config(const ConfigSetting& request, ByteString& reply) {
-    if (const SettingRow* row = FindSetting(kSettings, request)) {
-        return row->apply(*this, request, reply);
-    }
-    return ObjectBase::Config(request, reply);
+// Answers as a signed number.
+int Encoder::ConfigMaxFileSize(const ConfigSetting& request, ByteString& reply) {
+    return request.isQuery ? reply.AssignInt64(static_cast<std::int32_t>(maxFileSize))
+                           : ConfigValue(maxFileSize, request, reply);
 }
 
 int Encoder::Run(int operation) {

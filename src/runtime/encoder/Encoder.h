@@ -78,7 +78,7 @@ public:
     std::string_view GetOutput() const {
         return encodes_ ? encodedData.View() : decodedData.View();
     }
-    [[nodiscard]] int Config(const ConfigSetting& request, ByteString& reply) override;
+    const SettingTable& GetSettingTable() const override;
 
     void FireProgress(int percentage) { RaiseEvent(kEncoderProgressEvent, percentage); }
     void FireError(int code, const char* text) { RaiseEvent(kErrorEvent, code, text); }
@@ -92,10 +92,10 @@ public:
     ByteString fileName;
 
 private:
-    static const struct SettingRow kSettings[];
     struct FormatRow;
     static const FormatRow kFormats[17];
 
+    int ConfigMaxFileSize(const ConfigSetting& request, ByteString& reply);
     int OpenInput(std::unique_ptr<CodecStream>& input);
     int OpenOutput(std::uint64_t inputSize, std::unique_ptr<CodecStream>& output);
     int Convert(Codec& codec, CodecStream& input);

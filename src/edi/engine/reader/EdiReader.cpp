@@ -154,46 +154,50 @@ int EdiReader::EndInterchange(EdiSegment& trailer) {
 
 // --- Settings ---
 
-const SettingRow EdiReader::kSettings[] = {
-    FieldSetting<&EdiReader::encoding_>("Encoding"),
-    FunctionSetting<&EdiReader::ConfigParserFlag<&EdiParser::crossFieldValidation>>(
-        "CrossFieldValidationEnabled"),
-    FunctionSetting<&EdiReader::ConfigParserFlag<&EdiParser::allowShortIsa>>("AllowShortISA"),
-    FunctionSetting<&EdiReader::ConfigParserFlag<&EdiParser::allowTrailingSeparator>>(
-        "AllowTrailingSeparator"),
-    FunctionSetting<&EdiReader::ConfigDelimiter<&EdiDelimiters::elementSeparator>>(
-        "ElementDelimiter"),
-    FunctionSetting<&EdiReader::ConfigDelimiter<&EdiDelimiters::segmentTerminator>>(
-        "SegmentDelimiter"),
-    FunctionSetting<&EdiReader::ConfigDelimiter<&EdiDelimiters::componentSeparator>>(
-        "ComponentDelimiter"),
-    FunctionSetting<&EdiReader::ConfigDelimiter<&EdiDelimiters::releaseCharacter>>("ReleaseChar"),
-    FunctionSetting<&EdiReader::ConfigReaderFlag<&EdiReader::resolveXPathOnSet_>>(
-        "ResolveXPathOnSet"),
-    FunctionSetting<&EdiReader::ConfigReaderFlag<&EdiReader::useSchemaId_>>("UseSchemaId"),
-    FunctionSetting<&EdiReader::ConfigReaderFlag<&EdiReader::preserveWhitespace_>>(
-        "PreserveWhitespace"),
-    FunctionSetting<&EdiReader::ConfigConvertToXml>("ConvertToXML"),
-    FunctionSetting<&EdiReader::ConfigHasXPath>("HasXPath"),
-    FunctionSetting<&EdiReader::ConfigPrintTree>("PrintXElements"),
-    FunctionSetting<&EdiReader::ConfigPrintTree>("PrintXML"),
-};
-
-int EdiReader::Config(const ConfigSetting& request, ByteString& reply) {
-    if (const SettingRow* row = FindSetting(kSettings, request)) {
-        return row->apply(*this, request, reply);
-    }
-    return EdiInputEngine::Config(request, reply);
-}
-
-template <bool EdiParser::*kFlag>
-int EdiReader::ConfigParserFlag(const ConfigSetting& request, ByteString& reply) {
-    return ConfigFlag(parser_.*kFlag, request, reply);
-}
-
-template <bool EdiReader::*kFlag>
-int EdiReader::ConfigReaderFlag(const ConfigSetting& request, ByteString& reply) {
-    return ConfigFlag(this->*kFlag, request, reply);
+const SettingTable& EdiReader::GetSettingTable() const {
+    static constexpr SettingRow kRows[] = {
+        FlagSetting<&EdiReader::parser_, &EdiParser::crossFieldValidation>(
+            "CrossFieldValidationEnabled", "0",
+            "Also checks the rules between elements that a schema has"),
+        FlagSetting<&EdiReader::parser_, &EdiParser::allowShortIsa>(
+            "AllowShortISA", "0", "X12: accepts an ISA whose values are not padded, or too long"),
+        FlagSetting<&EdiReader::parser_, &EdiParser::allowTrailingSeparator>(
+            "AllowTrailingSeparator", "1",
+            "Off reports an empty optional element at the end of a segment"),
+        FunctionSetting<&EdiReader::ConfigDelimiter<&EdiDelimiters::elementSeparator>>(
+            "ElementDelimiter", Varies("that of the document"), "Separates elements"),
+        FunctionSetting<&EdiReader::ConfigDelimiter<&EdiDelimiters::segmentTerminator>>(
+            "SegmentDelimiter", Varies("that of the document"), "Ends a segment"),
+        FunctionSetting<&EdiReader::ConfigDelimiter<&EdiDelimiters::componentSeparator>>(
+            "ComponentDelimiter", Varies("that of the document"), "Separates components"),
+        FunctionSetting<&EdiReader::ConfigDelimiter<&EdiDelimiters::releaseCharacter>>(
+            "ReleaseChar", Varies("that of the document"), "Makes data of the next character"),
+        FlagSetting<&EdiReader::resolveXPathOnSet_>(
+            "ResolveXPathOnSet", "0",
+            "`XPath` then answers the full path of the selected node; parsing a file switches it "
+            "off"),
+        FlagSetting<&EdiReader::useSchemaId_>(
+            "UseSchemaId", "0",
+            "Names elements by their numbers in the dictionary of the schema (`353`), where it has "
+            "them, not by their positions (`BEG01`)"),
+        FlagSetting<&EdiReader::preserveWhitespace_>(
+            "PreserveWhitespace", "0",
+            "Keeps white space around the values of XML input; set it before `EDIStandard`"),
+        FieldSetting<&EdiReader::encoding_>("Encoding", "ASCII",
+                                            "Kept for hosts that set it; it changes nothing"),
+        FunctionSetting<&EdiReader::ConfigConvertToXml>(
+            "ConvertToXML", kAction,
+            "Answers the EDI text that is its value as XML; empty when it cannot be converted"),
+        FunctionSetting<&EdiReader::ConfigHasXPath>(
+            "HasXPath", kAction,
+            "Answers 1 when the document tree has the path that is its value, else 0"),
+        FunctionSetting<&EdiReader::ConfigPrintTree>("PrintXElements", kReadOnly,
+                                                     "The document tree as indented text"),
+        FunctionSetting<&EdiReader::ConfigPrintTree>("PrintXML", kReadOnly,
+                                                     "The same as `PrintXElements`"),
+    };
+    static const SettingTable kTable{"EDI readers", kRows, &EdiInputEngine::GetSettingTable()};
+    return kTable;
 }
 
 template <char EdiDelimiters::*kDelimiter>
@@ -218,7 +222,7 @@ int EdiReader::ConfigConvertToXml(const ConfigSetting& request, ByteString& repl
 
 int EdiReader::ConfigHasXPath(const ConfigSetting& request, ByteString& reply) {
     if (request.isQuery) {
-        return EdiInputEngine::Config(request, reply);
+        return ReportUnknownSetting(reply);
     }
     bool found = false;
     RETURN_IF_ERROR(HasXPath(request.value.Data(), found));
@@ -227,7 +231,7 @@ int EdiReader::ConfigHasXPath(const ConfigSetting& request, ByteString& reply) {
 
 int EdiReader::ConfigPrintTree(const ConfigSetting& request, ByteString& reply) {
     if (!request.isQuery) {
-        return EdiInputEngine::Config(request, reply);
+        return ReportUnknownSetting(reply);
     }
     const char* text = nullptr;
     RETURN_IF_ERROR(DumpAll(text));

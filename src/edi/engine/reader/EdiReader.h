@@ -17,7 +17,7 @@ public:
     ~EdiReader() override;
 
     [[nodiscard]] int SelectStandard(int id) override;
-    [[nodiscard]] int Config(const ConfigSetting& request, ByteString& reply) override;
+    const SettingTable& GetSettingTable() const override;
 
     // --- Input ---
     // The file when one is named, else the data. Data goes on where the last call ended; a file
@@ -44,13 +44,8 @@ public:
     const char* FullSegment() const { return parser_.FullSegment().c_str(); }
 
 private:
-    static const struct SettingRow kSettings[];
-    template <bool EdiParser::*kFlag>
-    int ConfigParserFlag(const ConfigSetting& request, ByteString& reply);
     template <char EdiDelimiters::*kDelimiter>
     int ConfigDelimiter(const ConfigSetting& request, ByteString& reply);
-    template <bool EdiReader::*kFlag>
-    int ConfigReaderFlag(const ConfigSetting& request, ByteString& reply);
     int ConfigConvertToXml(const ConfigSetting& request, ByteString& reply);
     int ConfigHasXPath(const ConfigSetting& request, ByteString& reply);
     int ConfigPrintTree(const ConfigSetting& request, ByteString& reply);

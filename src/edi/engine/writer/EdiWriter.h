@@ -35,7 +35,7 @@ public:
     EdiWriter();
     ~EdiWriter() override;
 
-    [[nodiscard]] int Config(const ConfigSetting& request, ByteString& reply) override;
+    const SettingTable& GetSettingTable() const override;
     // Drops an open document and its output, and forgets where output goes. Settings, delimiters
     // and schemas stay. Fails when the file that is closed has lost data.
     [[nodiscard]] int ResetState();
@@ -120,7 +120,6 @@ private:
         bool isStarted = false;  // between StartElement and CountPendingElement
     };
 
-    static const struct SettingRow kSettings[];
     template <char EdiDelimiters::*kDelimiter>
     int ConfigDelimiter(const ConfigSetting& request, ByteString& reply);
     int ConfigSyntaxVersion(const ConfigSetting& request, ByteString& reply);

@@ -1,32 +1,43 @@
 #include "edi/engine/writer/EdiWriter.h"
 #include "runtime/SettingTable.h"
 
-const SettingRow EdiWriter::kSettings[] = {
-    FunctionSetting<&EdiWriter::ConfigDelimiter<&EdiDelimiters::elementSeparator>>(
-        "ElementDelimiter"),
-    FunctionSetting<&EdiWriter::ConfigDelimiter<&EdiDelimiters::segmentTerminator>>(
-        "SegmentDelimiter"),
-    FunctionSetting<&EdiWriter::ConfigDelimiter<&EdiDelimiters::componentSeparator>>(
-        "ComponentDelimiter"),
-    FunctionSetting<&EdiWriter::ConfigDelimiter<&EdiDelimiters::releaseCharacter>>("ReleaseChar"),
-    FunctionSetting<&EdiWriter::ConfigDelimiter<&EdiDelimiters::repetitionSeparator>>(
-        "RepetitionChar"),
-    FieldSetting<&EdiWriter::includeUna_>("IncludeUNA"),
-    FunctionSetting<&EdiWriter::ConfigSyntaxVersion>("EdifactSyntaxVersion"),
-    FunctionSetting<&EdiWriter::ConfigSuffix>("SegmentSuffix"),
-    FunctionSetting<&EdiWriter::ConfigEncoding>("encoding"),
-    FieldSetting<&EdiWriter::crossFieldValidation_>("CrossFieldValidationEnabled"),
-    FieldSetting<&EdiWriter::transactionOnly_>("TransactionOnly"),
-    FieldSetting<&EdiWriter::includeEmptyElements_>("IncludeEmptyElements"),
-    FieldSetting<&EdiWriter::expandQualifierValues_>("ExpandQualifierValues"),
-    FieldSetting<&EdiWriter::controllingAgency_>("UNH2ControllingAgency"),
-};
-
-int EdiWriter::Config(const ConfigSetting& request, ByteString& reply) {
-    if (const SettingRow* row = FindSetting(kSettings, request)) {
-        return row->apply(*this, request, reply);
-    }
-    return EdiEngine::Config(request, reply);
+const SettingTable& EdiWriter::GetSettingTable() const {
+    static constexpr SettingRow kRows[] = {
+        FunctionSetting<&EdiWriter::ConfigDelimiter<&EdiDelimiters::elementSeparator>>(
+            "ElementDelimiter", Varies("that of the standard"), "Separates elements"),
+        FunctionSetting<&EdiWriter::ConfigDelimiter<&EdiDelimiters::segmentTerminator>>(
+            "SegmentDelimiter", Varies("that of the standard"), "Ends a segment"),
+        FunctionSetting<&EdiWriter::ConfigDelimiter<&EdiDelimiters::componentSeparator>>(
+            "ComponentDelimiter", Varies("that of the standard"), "Separates components"),
+        FunctionSetting<&EdiWriter::ConfigDelimiter<&EdiDelimiters::releaseCharacter>>(
+            "ReleaseChar", Varies("that of the standard"), "Makes data of the next character"),
+        FunctionSetting<&EdiWriter::ConfigDelimiter<&EdiDelimiters::repetitionSeparator>>(
+            "RepetitionChar", Varies("that of the standard"), "Separates repetitions"),
+        FunctionSetting<&EdiWriter::ConfigSuffix>("SegmentSuffix", "0",
+                                                  "The same as the property `Suffix`"),
+        FieldSetting<&EdiWriter::crossFieldValidation_>(
+            "CrossFieldValidationEnabled", "False",
+            "Also checks the rules between elements that a schema has"),
+        FieldSetting<&EdiWriter::includeEmptyElements_>(
+            "IncludeEmptyElements", "True",
+            "Writes empty elements and components at the end of a segment; off leaves them out"),
+        FieldSetting<&EdiWriter::transactionOnly_>(
+            "TransactionOnly", "False",
+            "A transaction is a whole document: `EndTransaction` closes the output"),
+        FieldSetting<&EdiWriter::includeUna_>(
+            "IncludeUNA", "True", "EDIFACT: begins the output with the service string advice"),
+        FunctionSetting<&EdiWriter::ConfigSyntaxVersion>(
+            "EdifactSyntaxVersion", Varies("1 for EDIFACT, else 0"),
+            "EDIFACT: from 4 on, the envelope segments of that syntax are checked"),
+        FieldSetting<&EdiWriter::controllingAgency_>("UNH2ControllingAgency", "UN",
+                                                     "EDIFACT: the agency in message headers"),
+        FieldSetting<&EdiWriter::expandQualifierValues_>("ExpandQualifierValues", "False",
+                                                         "Changes nothing in EDI output"),
+        FunctionSetting<&EdiWriter::ConfigEncoding>(
+            "encoding", "", "Accepted for hosts that set it; it changes nothing"),
+    };
+    static const SettingTable kTable{"EDI writers", kRows, &EdiEngine::GetSettingTable()};
+    return kTable;
 }
 
 template <char EdiDelimiters::*kDelimiter>
