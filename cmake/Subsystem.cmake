@@ -33,28 +33,29 @@ function(add_subsystem_test name)
   endif()
 endfunction()
 
-# add_fuzz_target(NAME SOURCES aFuzz.cpp ... [USES subsystem ...] [SEEDS folder])
-# A libFuzzer program, built only with QUORVELEDI_FUZZ. As a test it runs for QUORVELEDI_FUZZ_SECONDS
-# and goes on from the inputs that earlier runs in this build tree found.
+# add_fuzz_target(NAME SOURCES aFuzz.cpp ... [USES subsystem ...] [SEEDS folder ...])
+# A program around LLVMFuzzerTestOneInput. As a test it replays its seeds and the inputs kept in
+# tests/data/fuzz/NAME. With QUORVELEDI_FUZZ it is a libFuzzer program, for scripts/fuzz to run.
 function(add_fuzz_target name)
-  if(NOT QUORVELEDI_FUZZ)
-    return()
-  endif()
-  cmake_parse_arguments(ARG "" "SEEDS" "SOURCES;USES" ${ARGN})
+  cmake_parse_arguments(ARG "" "" "SOURCES;USES;SEEDS" ${ARGN})
   _add_test_program(${name} "${ARG_SOURCES}" "${ARG_USES}")
-  target_link_options(${name} PRIVATE -fsanitize=fuzzer)
-  add_dependencies(fuzz_targets ${name})
 
-  set(found ${PROJECT_BINARY_DIR}/corpus/${name})
-  file(MAKE_DIRECTORY ${found})
-  if(ARG_SEEDS)
-    get_filename_component(seeds ${ARG_SEEDS} ABSOLUTE)
+  set(inputs "")
+  foreach(folder ${ARG_SEEDS})
+    get_filename_component(folder ${folder} ABSOLUTE)
+    list(APPEND inputs ${folder})
+  endforeach()
+  set(kept ${PROJECT_SOURCE_DIR}/tests/data/fuzz/${name})
+
+  if(QUORVELEDI_FUZZ)
+    target_link_options(${name} PRIVATE -fsanitize=fuzzer)
+    list(JOIN inputs "\n" lines)
+    file(WRITE ${PROJECT_BINARY_DIR}/seeds/${name} "${lines}")
+  else()
+    target_link_libraries(${name} PRIVATE fuzz_replay)
+    add_test(NAME ${name} COMMAND ${name} ${inputs} ${kept})
+    set_tests_properties(${name} PROPERTIES LABELS fuzz)
   endif()
-  # The same inputs every time: whether the tests pass must not be a matter of luck. Start the
-  # program by hand to try others.
-  add_test(NAME ${name} COMMAND ${name} -seed=1 -max_total_time=${QUORVELEDI_FUZZ_SECONDS}
-           -rss_limit_mb=512 -timeout=20 -print_final_stats=1 ${found} ${seeds})
-  set_tests_properties(${name} PROPERTIES LABELS fuzz)
 endfunction()
 
 # add_benchmark(NAME SOURCES aBench.cpp ... [USES subsystem ...])

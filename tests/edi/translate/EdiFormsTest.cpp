@@ -2,7 +2,7 @@
 // EDI text that it was made from.
 #include <gtest/gtest.h>
 
-#include "ParserLog.h"
+#include "edi/ParserLog.h"
 #include "edi/translate/JsonInputStandard.h"
 #include "edi/translate/XmlInputStandard.h"
 

@@ -5,8 +5,10 @@
 #include "crypto/publickey/bignum/MontgomeryRows.h"
 
 // g++ 12 takes the undefined registers of its own intrinsics for mistakes.
+#if !defined(__clang__)
 #pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
 #pragma GCC diagnostic ignored "-Wuninitialized"
+#endif
 
 // ADX: two independent chains of carries, one for the halves of the products and one for the sum.
 

@@ -96,7 +96,11 @@ inline Limb AddWithCarry(Limb left, Limb right, CarryFlag& carry) {
 }
 inline Limb SubtractWithBorrow(Limb left, Limb right, CarryFlag& borrow) {
     unsigned long long difference;
+#if defined(__clang__)
+    borrow = __builtin_ia32_subborrow_u64(borrow, left, right, &difference);
+#else
     borrow = __builtin_ia32_sbb_u64(borrow, left, right, &difference);
+#endif
     return difference;
 }
 #else

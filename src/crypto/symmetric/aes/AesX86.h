@@ -5,8 +5,10 @@
 #include "crypto/symmetric/aes/Aes.h"
 
 // g++ 12 takes the undefined operands inside its own AVX-512 intrinsics for mistakes of ours.
+#if !defined(__clang__)
 #pragma GCC diagnostic ignored "-Wuninitialized"
 #pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
+#endif
 
 #define AES_TARGET __attribute__((target("aes,pclmul,ssse3,sse4.1")))
 #define AES_INLINE AES_TARGET __attribute__((always_inline)) inline

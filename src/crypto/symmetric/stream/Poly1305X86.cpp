@@ -10,7 +10,9 @@
 #include "runtime/ByteOrder.h"
 
 // g++ 12 takes the undefined operands inside its own AVX-512 intrinsics for mistakes of ours.
+#if !defined(__clang__)
 #pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
+#endif
 
 #define AVX2_TARGET __attribute__((target("avx2")))
 #define AVX2_INLINE AVX2_TARGET __attribute__((always_inline)) inline
