@@ -1,7 +1,8 @@
 // Writes what hosts read about the components, from the tables that the components run on: the last
-// section of the C header, and one reference page per component.
+// section of the C header, one reference page per component in DOCS/components, and one per shared
+// table of settings in DOCS/settings. Each page has a marked place whose text is kept.
 //
-//     describe [--check] HEADER PAGES
+//     describe [--check] HEADER DOCS
 //
 // With --check nothing is written; files that would change are named, and the result is 1.
 #include <cstdio>
@@ -9,9 +10,11 @@
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <set>
 #include <string>
 #include <string_view>
 
+#include "SettingsPages.h"
 #include "component/Components.h"
 
 namespace {
@@ -19,6 +22,9 @@ namespace {
 constexpr std::string_view kSectionStart =
     "/* --- Components, written by scripts/describe --- */\n";
 constexpr std::string_view kSectionEnd = "/* --- End of the components --- */\n";
+constexpr std::string_view kHandwrittenStart =
+    "<!-- handwritten: scripts/describe keeps the text from here -->\n";
+constexpr std::string_view kHandwrittenEnd = "<!-- handwritten: to here -->\n";
 
 bool IsUpper(char c) {
     return c >= 'A' && c <= 'Z';
@@ -163,21 +169,19 @@ std::string EventTable(const ComponentType& type) {
     return text;
 }
 
-std::string SettingsLink(const ComponentType& type) {
-    return "\n## Settings\n\nThe names that `Config` knows are listed in [" +
-           std::string(type.settingsPage) + "](../" + type.settingsPage + ").\n";
-}
-
-std::string Page(const ComponentType& type) {
+std::string PageHead(const ComponentType& type) {
     const std::string prefix = "`QUORVELEDI_" + UpperCase(type.name) + "_";
     return "# " + std::string(type.name) +
            "\n\nWritten by `scripts/describe` from the tables of the component. The constants of\n"
            "`quorveledi.h` are these names in words: " +
            prefix + "...` for properties,\n" + prefix + "DO_...` for methods and " + prefix +
-           "ON_...` for events.\n" + (type.properties.empty() ? "" : PropertyTable(type)) +
+           "ON_...` for events.\n";
+}
+
+std::string PageBody(const ComponentType& type, const SettingsPages& settings) {
+    return (type.properties.empty() ? "" : PropertyTable(type)) +
            (type.methods.empty() ? "" : MethodTable(type)) +
-           (type.events.empty() ? "" : EventTable(type)) +
-           (type.settingsPage == nullptr ? "" : SettingsLink(type));
+           (type.events.empty() ? "" : EventTable(type)) + settings.Section(type);
 }
 
 // --- Files ---
@@ -196,8 +200,53 @@ bool Deliver(const std::filesystem::path& path, const std::string& text, bool ch
         std::fprintf(stderr, "%s differs from the tables: run scripts/describe\n", path.c_str());
         return false;
     }
+    std::filesystem::create_directories(std::filesystem::absolute(path).parent_path());
     std::ofstream(path, std::ios::binary) << text;
     return ReadFile(path) == text;
+}
+
+// The same for a page, with the handwritten text that it has now between head and body.
+bool DeliverPage(const std::filesystem::path& path, const std::string& head,
+                 const std::string& body, bool checkOnly) {
+    const std::string old = ReadFile(path);
+    const std::size_t start = old.find(kHandwrittenStart);
+    const std::size_t end = old.rfind(kHandwrittenEnd);
+    std::string text = head + "\n";
+    if (start < end && end != std::string::npos) {
+        text += old.substr(start, end - start);
+    } else if (old.find("<!-- handwritten") == std::string::npos) {
+        text += kHandwrittenStart;
+    } else {
+        std::fprintf(stderr, "%s: mend the marks around its handwritten text\n", path.c_str());
+        return false;
+    }
+    text += kHandwrittenEnd;
+    return Deliver(path, text + body, checkOnly);
+}
+
+// A page that no table asks for any more is named, not deleted: it may hold handwritten text.
+bool DeliverSettingsPages(const std::filesystem::path& folder, const SettingsPages& settings,
+                          bool checkOnly) {
+    bool same = true;
+    std::set<std::filesystem::path> paths;
+    for (const SettingsPages::SharedPage& page : settings.SharedPages()) {
+        const std::filesystem::path path = folder / page.fileName;
+        if (!paths.insert(path).second) {
+            std::fprintf(stderr, "two tables of settings are named for %s\n", path.c_str());
+            return false;
+        }
+        same &= DeliverPage(path, page.head, page.body, checkOnly);
+    }
+    if (!std::filesystem::exists(folder)) {
+        return same;
+    }
+    for (const std::filesystem::path& path : std::filesystem::directory_iterator(folder)) {
+        if (path.extension() == ".md" && !paths.contains(path)) {
+            std::fprintf(stderr, "%s belongs to no shared table: remove it\n", path.c_str());
+            same = false;
+        }
+    }
+    return same;
 }
 
 }  // namespace
@@ -205,11 +254,11 @@ bool Deliver(const std::filesystem::path& path, const std::string& text, bool ch
 int main(int argc, char** argv) {
     const bool checkOnly = argc > 1 && std::strcmp(argv[1], "--check") == 0;
     if (argc != (checkOnly ? 4 : 3)) {
-        std::fputs("usage: describe [--check] HEADER PAGES\n", stderr);
+        std::fputs("usage: describe [--check] HEADER DOCS\n", stderr);
         return 2;
     }
     const std::filesystem::path header = argv[argc - 2];
-    const std::filesystem::path pages = argv[argc - 1];
+    const std::filesystem::path docs = argv[argc - 1];
 
     std::string text = ReadFile(header);
     const std::size_t start = text.find(kSectionStart);
@@ -221,11 +270,11 @@ int main(int argc, char** argv) {
     const std::size_t from = start + kSectionStart.size();
     text.replace(from, end - from, HeaderSection());
     bool same = Deliver(header, text, checkOnly);
-    if (!checkOnly) {
-        std::filesystem::create_directories(pages);
-    }
+    const SettingsPages settings(Components());
     for (const ComponentType* type : Components()) {
-        same &= Deliver(pages / (std::string(type->name) + ".md"), Page(*type), checkOnly);
+        same &= DeliverPage(docs / "components" / (std::string(type->name) + ".md"),
+                            PageHead(*type), PageBody(*type, settings), checkOnly);
     }
+    same &= DeliverSettingsPages(docs / "settings", settings, checkOnly);
     return same ? 0 : 1;
 }

@@ -95,7 +95,6 @@ struct ComponentType {
     std::span<const PropertyRow> properties;
     std::span<const MethodRow> methods;
     std::span<const EventType* const> events;  // in alphabetical order: index 1 is the first
-    const char* settingsPage = nullptr;        // in docs/: what Config knows
     // Work at load and unload of the library; null for none. Objects with destructors may be gone
     // before `unload` runs, when the process ends.
     void (*load)() = nullptr;

@@ -46,7 +46,8 @@ const SettingTable& XmlReader::GetSettingTable() const {
                                                    "The selected element as it was read"),
         FunctionSetting<&XmlReader::ConfigContents>("XContents", kReadOnly,
                                                     "The same without its own tags"),
-        FunctionSetting<&XmlReader::ConfigEncoding>("UseEncoding", "", "The encoding of the input"),
+        FunctionSetting<&XmlReader::ConfigEncoding>("UseEncoding", "ASCII",
+                                                    "The encoding of the input"),
         FunctionSetting<&XmlReader::ConfigCodePage>(
             "CodePage", "0", "Also the code page into which references are decoded"),
     };

@@ -2,6 +2,7 @@
 // parameter, and a second one that shows the order of load and unload.
 #include "component/Components.h"
 #include "component/Exports.h"
+#include "runtime/SettingTable.h"
 #include "runtime/lists/PtrArray.h"
 
 namespace {
@@ -36,6 +37,15 @@ public:
     int buildDom = 0;
     bool accept = false;
     std::int64_t totalSize = 0;
+
+    const SettingTable& GetSettingTable() const override {
+        static constexpr SettingRow kRows[] = {
+            FieldSetting<&TestEngine::accept>("Accept", "False", "a boolean: True|False"),
+            InheritedSetting("CodePage", Varies("that of the test")),
+        };
+        static const SettingTable kTable{"Test engines", kRows, &ObjectBase::GetSettingTable()};
+        return kTable;
+    }
 
     int GetData(std::string_view& bytes) {
         bytes = data_.View();
@@ -171,13 +181,12 @@ void Hook() {
 }
 
 extern constexpr ComponentType kTestComponent{
-    "TestComponent", CreateEngine<TestEngine>, kProperties,     kMethods, kEvents,
-    nullptr,         Hook<'a', true>,          Hook<'a', false>};
+    "TestComponent", CreateEngine<TestEngine>, kProperties,     kMethods,
+    kEvents,         Hook<'a', true>,          Hook<'a', false>};
 EXPORT_COMPONENT(TestComponent, kTestComponent)
 
-extern constexpr ComponentType kTestNeighbour{
-    "TestNeighbour", CreateEngine<ObjectBase>, {}, {}, {}, nullptr,
-    Hook<'b', true>, Hook<'b', false>};
+extern constexpr ComponentType kTestNeighbour{"TestNeighbour", CreateEngine<ObjectBase>, {}, {}, {},
+                                              Hook<'b', true>, Hook<'b', false>};
 EXPORT_COMPONENT(TestNeighbour, kTestNeighbour)
 
 std::span<const ComponentType* const> Components() {

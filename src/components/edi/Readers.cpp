@@ -103,12 +103,8 @@ constexpr MethodRow kMethods[] = {
 
 template <StandardId kStandard>
 constexpr ComponentType ReaderType(const char* name) {
-    return {name,
-            CreateEngine<StandardReader<kStandard>>,
-            kProperties,
-            kMethods,
-            edi_events::kInputEvents,
-            "edi-settings.md"};
+    return {name, CreateEngine<StandardReader<kStandard>>, kProperties, kMethods,
+            edi_events::kInputEvents};
 }
 
 }  // namespace

@@ -74,8 +74,7 @@ std::unique_ptr<ObjectBase> CreateTranslator() {
 
 template <StandardId kStandard>
 constexpr ComponentType TranslatorType(const char* name) {
-    return {name,     CreateTranslator<kStandard>, kProperties,
-            kMethods, edi_events::kInputEvents,    "edi-settings.md"};
+    return {name, CreateTranslator<kStandard>, kProperties, kMethods, edi_events::kInputEvents};
 }
 
 }  // namespace

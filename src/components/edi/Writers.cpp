@@ -91,9 +91,7 @@ constexpr const EventType* kEvents[] = {&kErrorEvent, &edi_events::kOutput,
 
 template <StandardId kStandard>
 constexpr ComponentType WriterType(const char* name) {
-    return {name,        CreateEngine<StandardWriter<kStandard>>,
-            kProperties, kMethods,
-            kEvents,     "edi-settings.md"};
+    return {name, CreateEngine<StandardWriter<kStandard>>, kProperties, kMethods, kEvents};
 }
 
 }  // namespace
