@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstdio>
 
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -18,6 +19,11 @@ NativePath::NativePath(std::string_view path) {
     }
 }
 
+std::string NativePath::Folder() const {
+    const std::size_t slash = text_.find_last_of('/');
+    return slash == std::string::npos ? "./" : text_.substr(0, slash + 1);
+}
+
 std::uint32_t NativePath::Fail(int error) const {
     if (error == ENOENT) {
         const std::size_t slash = text_.find_last_of('/', text_.find_last_not_of('/'));
@@ -29,6 +35,14 @@ std::uint32_t NativePath::Fail(int error) const {
         }
     }
     return FailWith(error);
+}
+
+NativePath RandomPath(const std::string& start) {
+    std::uint64_t number = 0;
+    FillRandom(&number, sizeof(number));
+    char ending[32];
+    std::snprintf(ending, sizeof(ending), "%016llx.tmp", static_cast<unsigned long long>(number));
+    return NativePath(start + ending);
 }
 
 std::uint32_t FailWith(int error) {

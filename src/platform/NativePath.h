@@ -9,6 +9,9 @@
 
 namespace platform {
 
+inline constexpr unsigned kUsualRights = 0666;  // less the umask
+inline constexpr unsigned kPrivateRights = 0600;
+
 // A path with "/" between its names. One with a NUL inside names nothing: the system would cut it
 // short and reach another file.
 class NativePath {
@@ -18,6 +21,9 @@ public:
     const std::string& Text() const { return text_; }
     const char* CStr() const { return text_.c_str(); }
 
+    // The folder that holds the last name, with a "/" at its end.
+    std::string Folder() const;
+
     // Stores and returns the number for errno: a file missing from an existing folder is told from
     // a missing folder.
     std::uint32_t Fail(int error) const;
@@ -25,6 +31,9 @@ public:
 private:
     std::string text_;
 };
+
+// `start` with a random ending that no other file is likely to have.
+NativePath RandomPath(const std::string& start);
 
 // Stores the number of an errno value as the last error and returns it.
 std::uint32_t FailWith(int error);

@@ -26,6 +26,7 @@ constexpr ModeRow kModes[] = {
     {O_RDWR | O_CREAT, LOCK_EX},
     {O_RDWR | O_CREAT | O_EXCL, LOCK_EX},
     {O_RDWR | O_CREAT | O_APPEND, LOCK_SH},
+    {O_RDWR | O_CREAT, LOCK_EX},
 };
 
 // Prepares a file that was just opened; 0 or an errno value.
@@ -49,8 +50,12 @@ int Prepare(int fd, FileMode mode, bool readOnlyAttribute) {
     if (creates && readOnlyAttribute && fchmod(fd, status.st_mode & ~kWriteRights & 07777) != 0) {
         return errno;
     }
+    const bool isPrivate = mode == FileMode::ReplacePrivate;
+    if (isPrivate && fchmod(fd, kPrivateRights) != 0) {
+        return errno;
+    }
     // Only now, behind the lock: O_TRUNC would have emptied the file of the writer before us.
-    if (mode == FileMode::Replace && ftruncate(fd, 0) != 0) {
+    if ((mode == FileMode::Replace || isPrivate) && ftruncate(fd, 0) != 0) {
         return errno;
     }
     return mode == FileMode::Append && lseek(fd, 0, SEEK_END) < 0 ? errno : 0;
@@ -66,7 +71,8 @@ std::int64_t FailedCount() {
 std::uint32_t OpenPath(std::string_view path, FileMode mode, bool readOnlyAttribute, int* fd) {
     *fd = -1;
     const NativePath native(path);
-    Descriptor file(OpenDescriptor(native.CStr(), kModes[static_cast<int>(mode)].flags, 0666));
+    const unsigned rights = mode == FileMode::ReplacePrivate ? kPrivateRights : kUsualRights;
+    Descriptor file(OpenDescriptor(native.CStr(), kModes[static_cast<int>(mode)].flags, rights));
     if (file.Get() < 0) {
         if (mode == FileMode::CreateNew && errno == EEXIST) {
             SetError(kFileExists);
@@ -88,6 +94,27 @@ std::uint32_t CloseFile(int fd) {
     return close(fd) == 0 || errno == EINTR ? 0 : FailWith(errno);
 }
 
+std::uint32_t LockPath(std::string_view path, int* fd) {
+    *fd = -1;
+    const NativePath native(path);
+    // Network volumes lock only what is open for writing; others also another user's file.
+    int opened = OpenDescriptor(native.CStr(), O_RDWR | O_CREAT, kUsualRights);
+    if (opened < 0 && errno == EACCES) {
+        opened = OpenDescriptor(native.CStr(), O_RDONLY | O_CREAT, kUsualRights);
+    }
+    Descriptor file(opened);
+    if (file.Get() < 0) {
+        return native.Fail(errno);
+    }
+    while (flock(file.Get(), LOCK_EX) != 0) {
+        if (errno != EINTR) {
+            return FailWith(errno);
+        }
+    }
+    *fd = file.Release();
+    return 0;
+}
+
 std::int64_t ReadBytes(int fd, void* out, std::size_t size) {
     ssize_t count = 0;
     do {
@@ -107,6 +134,22 @@ std::int64_t ReadFully(int fd, void* out, std::size_t size) {
             break;
         }
         done += static_cast<std::size_t>(count);
+    }
+    return static_cast<std::int64_t>(done);
+}
+
+std::int64_t ReadFullyAt(int fd, std::int64_t offset, void* out, std::size_t size) {
+    std::size_t done = 0;
+    while (done < size) {
+        const ssize_t count = pread(fd, static_cast<char*>(out) + done, size - done,
+                                    offset + static_cast<off_t>(done));
+        if (count < 0 && errno != EINTR) {
+            return FailedCount();
+        }
+        if (count == 0) {
+            break;
+        }
+        done += count > 0 ? static_cast<std::size_t>(count) : 0;
     }
     return static_cast<std::int64_t>(done);
 }

@@ -19,6 +19,9 @@ enum class FileMode {
     Replace,    // a new or emptied file that no one else writes to
     CreateNew,  // the same, but the name must be free (kFileExists)
     Append,     // a new or existing file; every write goes behind what others wrote meanwhile
+    // As Replace, for the owner alone (0600) before the first byte. Where an existing file cannot
+    // be made so, it keeps its content and the call fails.
+    ReplacePrivate,
 };
 
 // Writers exclude each other as FileMode says: the later one gets kSharingViolation, and the file
@@ -30,10 +33,16 @@ enum class FileMode {
 // descriptor is closed in any case.
 std::uint32_t CloseFile(int fd);
 
+// Waits until no other thread or process holds the lock of this file, which is created when it is
+// missing. CloseFile, or the end of the process, gives the lock back.
+[[nodiscard]] std::uint32_t LockPath(std::string_view path, int* fd);
+
 // One read: what is there, up to `size` bytes. 0 is the end of the file.
 std::int64_t ReadBytes(int fd, void* out, std::size_t size);
 // Reads until `size` bytes are there; fewer only at the end of the file.
 std::int64_t ReadFully(int fd, void* out, std::size_t size);
+// The same from `offset` on, without moving the position.
+std::int64_t ReadFullyAt(int fd, std::int64_t offset, void* out, std::size_t size);
 // Writes all of it, or fails.
 std::int64_t WriteBytes(int fd, const void* data, std::size_t size);
 

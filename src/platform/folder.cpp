@@ -1,7 +1,6 @@
 // The functions of file.h that work on names: questions, changes and listings.
 #include <algorithm>
 #include <cerrno>
-#include <cstdio>
 #include <cstdlib>
 #include <memory>
 
@@ -185,13 +184,8 @@ std::uint32_t MakeTempFile(std::string_view directory, std::string_view prefix, 
         folder += '/';
     }
     while (true) {
-        std::uint64_t number = 0;
-        FillRandom(&number, sizeof(number));
-        char unique[32];
-        std::snprintf(unique, sizeof(unique), "%016llx.tmp",
-                      static_cast<unsigned long long>(number));
-        const NativePath native(folder + std::string(prefix) + unique);
-        const int fd = OpenDescriptor(native.CStr(), O_RDWR | O_CREAT | O_EXCL, 0600);
+        const NativePath native = RandomPath(folder + std::string(prefix));
+        const int fd = OpenDescriptor(native.CStr(), O_RDWR | O_CREAT | O_EXCL, kPrivateRights);
         if (fd >= 0) {
             close(fd);
             *path = native.Text();

@@ -1,4 +1,6 @@
 // MovePath of file.h: in one step on one volume, by a complete copy to another.
+#include "platform/move.h"
+
 #include <cerrno>
 #include <cstdio>
 #include <vector>
@@ -12,9 +14,6 @@
 
 namespace platform {
 
-namespace {
-
-// 0 or an errno value; EEXIST when the name is taken.
 int RenameToFreeName(const char* from, const char* to) {
     if (renameat2(AT_FDCWD, from, AT_FDCWD, to, RENAME_NOREPLACE) == 0) {
         return 0;
@@ -34,7 +33,6 @@ int RenameToFreeName(const char* from, const char* to) {
     return rename(from, to) == 0 ? 0 : errno;
 }
 
-// Copies content, rights and times, and waits until they are on the disk.
 std::uint32_t CopyContent(int from, const struct stat& status, int to) {
     std::vector<char> buffer(256 * 1024);
     std::int64_t count = 0;
@@ -53,6 +51,8 @@ std::uint32_t CopyContent(int from, const struct stat& status, int to) {
     return fsync(to) == 0 ? 0 : FailWith(errno);
 }
 
+namespace {
+
 std::uint32_t CopyFile(const NativePath& from, const std::string& to) {
     const Descriptor source(OpenDescriptor(from.CStr(), O_RDONLY | O_NONBLOCK, 0));
     struct stat status {};
@@ -69,10 +69,8 @@ std::uint32_t CopyFile(const NativePath& from, const std::string& to) {
 // The copy gets its name when it is complete, and the source goes last: at every moment there is
 // a whole file under one of the two names.
 std::uint32_t MoveToOtherVolume(const NativePath& from, const NativePath& to) {
-    const std::size_t slash = to.Text().find_last_of('/');
-    const std::string folder = slash == std::string::npos ? "." : to.Text().substr(0, slash + 1);
     std::string copy;
-    if (const std::uint32_t code = MakeTempFile(folder, ".move-", &copy); code != 0) {
+    if (const std::uint32_t code = MakeTempFile(to.Folder(), ".move-", &copy); code != 0) {
         return code;
     }
     std::uint32_t code = CopyFile(from, copy);

@@ -46,6 +46,10 @@ int File::CreateWithAttributes(std::string_view name, int attributes) {
     return Open(name, platform::FileMode::Replace, (attributes & kAttributeReadOnly) != 0);
 }
 
+int File::CreatePrivate(std::string_view name) {
+    return Open(name, platform::FileMode::ReplacePrivate);
+}
+
 int File::CreateNew(std::string_view name) {
     return Open(name, platform::FileMode::CreateNew);
 }

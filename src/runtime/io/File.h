@@ -35,6 +35,8 @@ public:
     [[nodiscard]] int OpenWrite(std::string_view name, std::int64_t startOffset = 0);
     // As OpenWrite; of the attribute bits of GetFileAttributeBits, read-only has an effect.
     [[nodiscard]] int CreateWithAttributes(std::string_view name, int attributes);
+    // A new or emptied file that only its owner can read (0600) before the first byte.
+    [[nodiscard]] int CreatePrivate(std::string_view name);
     [[nodiscard]] int CreateNew(std::string_view name);   // the name must be free
     [[nodiscard]] int OpenAppend(std::string_view name);  // a new or existing file, at its end
 

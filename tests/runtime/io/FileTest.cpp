@@ -13,6 +13,19 @@
 
 namespace {
 
+TEST(FileTest, APrivateFileIsSoBeforeItsFirstByte) {
+    namespace fs = std::filesystem;
+    const TempFolder folder;
+    fs::permissions(folder.Put("old", "old content"), fs::perms::all);
+    for (const char* name : {"new", "old"}) {
+        File file;
+        ASSERT_EQ(file.CreatePrivate(folder.At(name)), 0);
+        EXPECT_EQ(fs::status(folder.At(name)).permissions(), fs::perms{0600}) << name;
+        EXPECT_EQ(file.Write("key"), 0);
+        EXPECT_EQ(folder.Content(name), "key");
+    }
+}
+
 TEST(FileTest, AnswersTheCodeOfEachFailure) {
     const TempFolder folder;
     const std::string path = folder.Put("a", "12345");
