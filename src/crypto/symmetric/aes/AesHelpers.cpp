@@ -40,10 +40,15 @@ void CryptCfb(std::uint8_t* buffer, std::size_t length, const std::uint8_t* key,
     explicit_bzero(keystream, sizeof keystream);
 }
 
-void StartGcm(Gcm& gcm, const GcmMessage& message) {
-    gcm.Start(reinterpret_cast<const std::uint8_t*>(message.iv.data()), message.iv.size());
-    gcm.AddData(reinterpret_cast<const std::uint8_t*>(message.additionalData.data()),
-                message.additionalData.size());
+int DecryptAndCheck(Gcm& gcm, const GcmMessage& message, const std::uint8_t* tag, int tagLength) {
+    RETURN_IF_ERROR(gcm.Start(message.iv, message.additionalData));
+    RETURN_IF_ERROR(gcm.Decrypt(message.in, message.out, message.length));
+    std::uint8_t computed[Gcm::kTagLength];
+    RETURN_IF_ERROR(gcm.Finish(computed));
+    const bool matches = tagLength >= 1 && tagLength <= Gcm::kTagLength &&
+                         EqualConstantTime(tag, computed, static_cast<std::size_t>(tagLength));
+    explicit_bzero(computed, sizeof computed);
+    return matches ? 0 : kGcmTagWrong;
 }
 
 }  // namespace
@@ -80,24 +85,16 @@ void AesDecryptBlock(std::uint8_t* block, const std::uint8_t* key, int keyBits) 
 }
 
 int GcmEncryptOneShot(Gcm& gcm, const GcmMessage& message, std::uint8_t* tag, int tagLength) {
-    StartGcm(gcm, message);
+    RETURN_IF_ERROR(gcm.Start(message.iv, message.additionalData));
     RETURN_IF_ERROR(gcm.Encrypt(message.in, message.out, message.length));
     std::uint8_t computed[Gcm::kTagLength];
-    gcm.Finish(computed);
+    RETURN_IF_ERROR(gcm.Finish(computed));
     std::copy_n(computed, std::clamp(tagLength, 0, Gcm::kTagLength), tag);
     return 0;
 }
 
 int GcmDecryptOneShot(Gcm& gcm, const GcmMessage& message, const std::uint8_t* tag, int tagLength) {
-    StartGcm(gcm, message);
-    int code = gcm.Decrypt(message.in, message.out, message.length);
-    std::uint8_t computed[Gcm::kTagLength];
-    gcm.Finish(computed);
-    if (code == 0 && (tagLength < 1 || tagLength > Gcm::kTagLength ||
-                      !EqualConstantTime(tag, computed, static_cast<std::size_t>(tagLength)))) {
-        code = kGcmTagWrong;
-    }
-    explicit_bzero(computed, sizeof computed);
+    const int code = DecryptAndCheck(gcm, message, tag, tagLength);
     if (code != 0) {
         std::fill_n(message.out, message.length, std::uint8_t{0});
     }

@@ -4,8 +4,10 @@
 
 #include <algorithm>
 
+#include "crypto/symmetric/cipher/CipherErrors.h"
 #include "crypto/symmetric/cpu.h"
 #include "runtime/ByteOrder.h"
+#include "runtime/Errors.h"
 
 namespace {
 
@@ -106,31 +108,77 @@ void Gcm::SetKey(const std::uint8_t* key, int length) {
         std::copy_n(next, 16, power);
     }
     explicit_bzero(power, sizeof power);
+    Restart();
 }
 
-void Gcm::Start(const std::uint8_t* iv, std::size_t length) {
+void Gcm::Restart() {
     state_ = {};
-    if (length == 12) {
-        std::copy_n(iv, 12, state_.counter);
+    stage_ = Stage::Iv;
+    filled_ = 0;
+    ivLength_ = additionalLength_ = messageLength_ = 0;
+}
+
+int Gcm::Start(std::string_view iv, std::string_view additionalData) {
+    Restart();
+    RETURN_IF_ERROR(SetIv(reinterpret_cast<const std::uint8_t*>(iv.data()), iv.size()));
+    return AddData(reinterpret_cast<const std::uint8_t*>(additionalData.data()),
+                   additionalData.size());
+}
+
+int Gcm::SetIv(const std::uint8_t* iv, std::size_t length) {
+    if (stage_ != Stage::Iv) {
+        return kOutOfOrder;
+    }
+    ivLength_ += length;
+    Hash(iv, length);
+    return 0;
+}
+
+int Gcm::FinishIv() {
+    if (ivLength_ == 0) {
+        return kCipherBlockSize;
+    }
+    if (ivLength_ == 12) {
+        std::copy_n(unhashed_, 12, state_.counter);
         state_.counter[15] = 1;
+        filled_ = 0;
     } else {
-        HashPadded(iv, length);
-        HashLengths(0, length);
+        HashRest();
+        HashLengths(0, ivLength_);
         std::copy_n(state_.hash, 16, state_.counter);
         std::fill_n(state_.hash, 16, std::uint8_t{0});
     }
     key_.aes.EncryptBlocks(state_.counter, tagMask_, 1);
     AdvanceCounter(state_.counter);
-    filled_ = 0;
-    additionalLength_ = messageLength_ = 0;
+    stage_ = Stage::AdditionalData;
+    return 0;
 }
 
-void Gcm::HashPadded(const std::uint8_t* data, std::size_t length) {
-    Kernels().gcmHash(key_, state_.hash, data, length / 16);
-    if (length % 16 != 0) {
-        std::uint8_t last[16] = {};
-        std::copy_n(data + length / 16 * 16, length % 16, last);
-        Kernels().gcmHash(key_, state_.hash, last, 1);
+// Keeps what fills no block.
+void Gcm::Hash(const std::uint8_t* data, std::size_t length) {
+    if (filled_ > 0) {
+        const std::size_t count = std::min(length, 16 - filled_);
+        std::copy_n(data, count, unhashed_ + filled_);
+        filled_ += count;
+        if (filled_ < 16) {
+            return;
+        }
+        HashRest();
+        data += count;
+        length -= count;
+    }
+    if (length >= 16) {
+        Kernels().gcmHash(key_, state_.hash, data, length / 16);
+    }
+    filled_ = length % 16;
+    std::copy_n(data + (length - filled_), filled_, unhashed_);
+}
+
+void Gcm::HashRest() {
+    if (filled_ > 0) {
+        std::fill(unhashed_ + filled_, unhashed_ + 16, std::uint8_t{0});
+        Kernels().gcmHash(key_, state_.hash, unhashed_, 1);
+        filled_ = 0;
     }
 }
 
@@ -141,9 +189,16 @@ void Gcm::HashLengths(std::uint64_t first, std::uint64_t second) {
     Kernels().gcmHash(key_, state_.hash, block, 1);
 }
 
-void Gcm::AddData(const std::uint8_t* data, std::size_t length) {
-    additionalLength_ = length;
-    HashPadded(data, length);
+int Gcm::AddData(const std::uint8_t* data, std::size_t length) {
+    if (stage_ == Stage::Iv) {
+        RETURN_IF_ERROR(FinishIv());
+    }
+    if (stage_ != Stage::AdditionalData) {
+        return kOutOfOrder;
+    }
+    additionalLength_ += length;
+    Hash(data, length);
+    return 0;
 }
 
 template <bool kEncrypting>
@@ -152,20 +207,26 @@ std::size_t Gcm::UseRest(const std::uint8_t* in, std::uint8_t* out, std::size_t 
     for (std::size_t i = 0; i < count; i++) {
         const std::uint8_t before = in[i];
         const std::uint8_t after = before ^ keystream_[filled_];
-        ciphertext_[filled_++] = kEncrypting ? after : before;
+        unhashed_[filled_++] = kEncrypting ? after : before;
         out[i] = after;
     }
     if (filled_ == 16) {
-        Kernels().gcmHash(key_, state_.hash, ciphertext_, 1);
-        filled_ = 0;
+        HashRest();
     }
     return count;
 }
 
 template <bool kEncrypting>
 int Gcm::Process(const std::uint8_t* in, std::uint8_t* out, std::size_t length) {
+    if (stage_ == Stage::AdditionalData) {
+        HashRest();
+        stage_ = Stage::Text;
+    }
+    if (stage_ != Stage::Text) {
+        return kOutOfOrder;
+    }
     if (length > kMaxMessage - messageLength_) {
-        return -1;
+        return kGcmDecryptedTooMuch;
     }
     messageLength_ += length;
     std::size_t done = filled_ > 0 ? UseRest<kEncrypting>(in, out, length) : 0;
@@ -189,10 +250,15 @@ int Gcm::Decrypt(const std::uint8_t* in, std::uint8_t* out, std::size_t length) 
     return Process<false>(in, out, length);
 }
 
-void Gcm::Finish(std::uint8_t* tag) {
-    HashPadded(ciphertext_, filled_);
+int Gcm::Finish(std::uint8_t* tag) {
+    if (stage_ != Stage::Text) {
+        return kOutOfOrder;
+    }
+    stage_ = Stage::Done;
+    HashRest();
     HashLengths(additionalLength_, messageLength_);
     for (int i = 0; i < 16; i++) {
         tag[i] = state_.hash[i] ^ tagMask_[i];
     }
+    return 0;
 }

@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string_view>
 
 #include "crypto/symmetric/aes/Aes.h"
 
@@ -27,35 +28,48 @@ struct GcmState {
     std::uint8_t hash[16];
 };
 
+// A message is its IV, its additional data, its text and the tag, in this order; the first three
+// may come in any pieces, also empty ones. A call out of order answers -1.
 class Gcm {
 public:
     static constexpr int kTagLength = 16;
+    static constexpr int kOutOfOrder = -1;
 
+    // Both start a message; Restart keeps the key.
     void SetKey(const std::uint8_t* key, int length);
-    // Starts a message under the same key. The IV may have any length.
-    void Start(const std::uint8_t* iv, std::size_t length);
-    // The additional data, in one call before the message.
-    void AddData(const std::uint8_t* data, std::size_t length);
-    // -1, and no data done, when the counter would come round to where it began.
+    void Restart();
+
+    [[nodiscard]] int SetIv(const std::uint8_t* iv, std::size_t length);
+    // 2006 when there was no IV: the tag would give away the hash key.
+    [[nodiscard]] int AddData(const std::uint8_t* data, std::size_t length);
+    // Restart, SetIv and AddData.
+    [[nodiscard]] int Start(std::string_view iv, std::string_view additionalData);
+    // 1001, and no data done, when the counter would come round to where it began.
     [[nodiscard]] int Encrypt(const std::uint8_t* in, std::uint8_t* out, std::size_t length);
     [[nodiscard]] int Decrypt(const std::uint8_t* in, std::uint8_t* out, std::size_t length);
-    void Finish(std::uint8_t* tag);
+    [[nodiscard]] int Finish(std::uint8_t* tag);
 
 private:
+    enum class Stage { Iv, AdditionalData, Text, Done };
+
+    int FinishIv();
     template <bool kEncrypting>
     int Process(const std::uint8_t* in, std::uint8_t* out, std::size_t length);
     template <bool kEncrypting>
     std::size_t UseRest(const std::uint8_t* in, std::uint8_t* out, std::size_t length);
-    void HashPadded(const std::uint8_t* data, std::size_t length);
+    void Hash(const std::uint8_t* data, std::size_t length);
+    void HashRest();
     void HashLengths(std::uint64_t first, std::uint64_t second);
 
     GcmKey key_;
     GcmState state_;
     std::uint8_t tagMask_[16];  // the first counter block, encrypted
-    // A block that the message has not filled yet: the keystream, and the ciphertext so far.
+    // A block that is not full yet: its keystream, and what there is of it to hash.
     std::uint8_t keystream_[16];
-    std::uint8_t ciphertext_[16];
+    std::uint8_t unhashed_[16];
     std::size_t filled_;
+    Stage stage_;
+    std::uint64_t ivLength_;
     std::uint64_t additionalLength_;
     std::uint64_t messageLength_;
 };

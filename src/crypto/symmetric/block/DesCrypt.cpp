@@ -1,5 +1,6 @@
 #include "crypto/symmetric/block/DesCrypt.h"
 
+#include <cstdlib>
 #include <cstring>
 #include <string_view>
 
@@ -58,7 +59,32 @@ void ProcessEcb(const DesChain& cipher, std::uint8_t* buffer, int blockCount) {
     }
 }
 
+void RunSalted(const std::uint8_t* key, const std::uint8_t* in, std::uint8_t* out,
+               std::uint32_t saltBits, int count) {
+    DesSchedule schedule;
+    MakeDesSchedule(key, count < 0 ? DesDirection::Decrypt : DesDirection::Encrypt, schedule);
+    const DesSalt salt = MakeDesSalt(saltBits);
+    DesBlock block = LoadDesBlock(in);
+    for (std::int64_t left = std::abs(std::int64_t{count}); left > 0; left--) {
+        RunSaltedDesRounds(schedule, salt, block);
+    }
+    StoreDesBlock(block, out);
+    explicit_bzero(&schedule, sizeof schedule);
+}
+
+thread_local std::uint8_t currentKey[kBlockLength];
+
 }  // namespace
+
+int DesSetKey(const std::uint8_t* key8) {
+    std::memcpy(currentKey, key8, kBlockLength);
+    return 0;
+}
+
+int DesCipher(const std::uint8_t* in8, std::uint8_t* out8, std::uint32_t salt, int count) {
+    RunSalted(currentKey, in8, out8, salt, count);
+    return 0;
+}
 
 const char* DesCrypt(const char* password, const char* setting) {
     static thread_local char result[14];
@@ -68,16 +94,8 @@ const char* DesCrypt(const char* password, const char* setting) {
     }
     result[0] = setting[0] == 0 ? '.' : setting[0];
     result[1] = setting[0] == 0 || setting[1] == 0 ? '.' : setting[1];
-    const DesSalt salt = MakeDesSalt(SaltValue(result[1]) << 6 | SaltValue(result[0]));
-
-    DesSchedule schedule;
-    MakeDesSchedule(key, DesDirection::Encrypt, schedule);
-    DesBlock block{0, 0};
-    for (int i = 0; i < 25; i++) {
-        RunSaltedDesRounds(schedule, salt, block);
-    }
-    std::uint8_t hash[kBlockLength];
-    StoreDesBlock(block, hash);
+    std::uint8_t hash[kBlockLength] = {};
+    RunSalted(key, hash, hash, SaltValue(result[1]) << 6 | SaltValue(result[0]), 25);
     const std::uint64_t bits = LoadBig<std::uint64_t>(hash);
     for (int i = 0; i < 10; i++) {
         result[2 + i] = kAlphabet[bits >> (58 - 6 * i) & 63];
@@ -85,7 +103,6 @@ const char* DesCrypt(const char* password, const char* setting) {
     result[12] = kAlphabet[bits << 2 & 63];
     result[13] = 0;
     explicit_bzero(key, sizeof key);
-    explicit_bzero(&schedule, sizeof schedule);
     return result;
 }
 

@@ -35,6 +35,8 @@ int Cipher::SetAlgorithm(CipherId id) {
         mode = CipherMode::Gcm;
         padding = CipherPadding::None;
         tagBits_ = 96;
+    } else if (id == CipherId::ChaCha20Poly1305 || id == CipherId::XSalsa20) {
+        padding = CipherPadding::None;
     }
     return 0;
 }
@@ -124,6 +126,7 @@ int Cipher::StartDecrypt(const void* key, int keyLength, const void* iv, int ivL
 
 int Cipher::Init(bool encrypting, bool sshTagForm) {
     encrypting_ = encrypting;
+    hasBlocks_ = false;
     ctsPending_.Wipe();
     if (row_ == nullptr) {
         return kUnknownCipher;
@@ -283,6 +286,7 @@ int Cipher::CopyFrom(const Cipher& source) {
     feedbackBits = source.feedbackBits;
     encrypting_ = source.encrypting_;
     keyChanged_ = source.keyChanged_;
+    hasBlocks_ = source.hasBlocks_;
     schedule_ = source.schedule_;
     std::memcpy(&state_, &source.state_, sizeof state_);
     return 0;

@@ -60,7 +60,8 @@ public:
     // ciphers. OFB and CFB start a new block with every call.
     [[nodiscard]] int Update(const void* data, int& length, ByteString& output);
     // The last piece of a message, or all of it. A wrong or missing tag empties the whole output.
-    // Padding is taken off the end of the output, where the last byte alone says how much there is.
+    // Padding is taken off the end of the output, where the last byte alone says how much there is:
+    // with PKCS#5, 1 to a block. So one wrong key in sixteen passes for the right one.
     [[nodiscard]] int Transform(const void* data, int length, ByteString& output);
 
     // One block, or any number of bytes for a stream cipher, outside every mode.
@@ -118,6 +119,7 @@ private:
     int tagBits_ = 0;
     bool encrypting_ = true;
     bool keyChanged_ = false;
+    bool hasBlocks_ = false;  // some of this message has gone through a mode
     Schedule schedule_;
     SecretString key_;
     ByteString iv_;

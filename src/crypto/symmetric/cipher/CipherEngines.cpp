@@ -206,18 +206,17 @@ constexpr StreamEngine kGcm = {
             }
             Create<Gcm>(state).SetKey(BytesOf(message.key), LengthOf(message.key));
         }
-        Gcm& engine = In<Gcm>(state);
-        engine.Start(BytesOf(message.iv), message.iv.size());
-        engine.AddData(BytesOf(message.additionalData), message.additionalData.size());
-        return 0;
+        return In<Gcm>(state).Start(message.iv, message.additionalData);
     },
     [](CipherState& state, const std::uint8_t* in, std::uint8_t* out, std::size_t length) {
-        return In<Gcm>(state).Encrypt(in, out, length) == 0 ? 0 : kGcmEncryptedTooMuch;
+        const int code = In<Gcm>(state).Encrypt(in, out, length);
+        return code == kGcmDecryptedTooMuch ? kGcmEncryptedTooMuch : code;
     },
     [](CipherState& state, const std::uint8_t* in, std::uint8_t* out, std::size_t length) {
-        return In<Gcm>(state).Decrypt(in, out, length) == 0 ? 0 : kGcmDecryptedTooMuch;
+        return In<Gcm>(state).Decrypt(in, out, length);
     },
-    [](CipherState& state, std::uint8_t* tag) { In<Gcm>(state).Finish(tag); }};
+    // Never out of order: the cipher has just passed the last piece.
+    [](CipherState& state, std::uint8_t* tag) { (void)In<Gcm>(state).Finish(tag); }};
 
 constexpr SizeRule kAny = {0, INT64_MAX, 1};
 constexpr SizeRule kNothing = {0, 0, 1};

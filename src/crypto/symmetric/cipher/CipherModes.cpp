@@ -153,6 +153,7 @@ int Cipher::RunMode(CipherMode which, Bytes data, ByteString& output) {
     const int start = output.Length();
     const char* source = reinterpret_cast<const char*>(data.data());
     RETURN_IF_ERROR(output.Extend(static_cast<std::int64_t>(data.size()), source));
+    hasBlocks_ = true;
 
     const BlockRun run = {*row_->blocks,
                           state_,
@@ -271,7 +272,9 @@ int Cipher::RemovePadding(ByteString& output) {
     } else if (padding != CipherPadding::None) {
         count = static_cast<std::uint8_t>(output.CharAt(length - 1));
     }
-    if (count > length) {
+    // What the output held before this message is no padding.
+    const bool isNoPkcs5 = count == 0 || count > static_cast<int>(BlockLength()) || !hasBlocks_;
+    if (count > length || (padding == CipherPadding::Pkcs5 && isNoPkcs5)) {
         return kCipherPadding;
     }
     return output.SetLength(length - count);

@@ -17,6 +17,25 @@ void StartWithKeyBlock(const HashAlgorithm& algorithm, std::uint8_t* keyBlock, s
     state.Update(keyBlock, algorithm.macBlockLength);
 }
 
+std::uint8_t* FillKeyBlock(const HashAlgorithm& algorithm, const void* key, std::int64_t keyLength,
+                           std::uint8_t* block) {
+    std::fill_n(block, algorithm.macBlockLength, std::uint8_t{0});
+    if (keyLength > algorithm.macBlockLength) {
+        HashState hash;
+        hash.Start(algorithm);
+        hash.Update(key, keyLength);
+        hash.Final(block);
+        explicit_bzero(&hash, sizeof hash);
+    } else if (keyLength > 0) {
+        std::memcpy(block, key, static_cast<std::size_t>(keyLength));
+    }
+    return block;
+}
+
+const HashAlgorithm& Named(std::string_view name) {
+    return *FindHashAlgorithm(FindHashAlgorithmId(name));
+}
+
 }  // namespace
 
 HmacObject::~HmacObject() {
@@ -31,14 +50,8 @@ void HmacObject::Init(int algorithm, const void* key, std::int64_t keyLength) {
     if (algorithm_ == nullptr) {
         return;
     }
-    std::uint8_t keyBlock[kMaxMacBlockLength] = {};
-    if (keyLength > algorithm_->macBlockLength) {
-        running_.Start(*algorithm_);
-        running_.Update(key, keyLength);
-        running_.Final(keyBlock);
-    } else if (keyLength > 0) {
-        std::memcpy(keyBlock, key, static_cast<std::size_t>(keyLength));
-    }
+    std::uint8_t keyBlock[kMaxMacBlockLength];
+    FillKeyBlock(*algorithm_, key, keyLength, keyBlock);
     constexpr std::uint8_t kInner = 0x36, kOuter = 0x5c;
     StartWithKeyBlock(*algorithm_, keyBlock, kInner, inner_);
     StartWithKeyBlock(*algorithm_, keyBlock, kInner ^ kOuter, outer_);
@@ -96,11 +109,11 @@ void HmacObject::Pbkdf2Block(std::string_view salt, std::uint32_t index, int ite
 }
 
 int HmacObject::Pbkdf2(int algorithm, std::string_view password, std::string_view salt,
-                       int iterations, int keyBits, std::uint8_t* out) {
+                       int iterations, int keyBits, std::uint8_t* out, int maxBlocks) {
     Init(algorithm, password.data(), static_cast<std::int64_t>(password.size()));
     const int blockLength = HashDigestLength(algorithm);
     const int keyLength = keyBits / 8;
-    if (blockLength == 0 || keyLength > kMaxPbkdf2Blocks * blockLength) {
+    if (blockLength == 0 || keyLength > maxBlocks * blockLength) {
         return kOutOfMemory.code;
     }
     std::uint8_t block[kMaxDigestLength];
@@ -135,4 +148,24 @@ int HmacObject::PHash(std::string_view seed, int length, ByteString& out) {
     explicit_bzero(chained, sizeof chained);
     explicit_bzero(block, sizeof block);
     return 0;
+}
+
+std::uint8_t* HmacKeyBlockMd5(std::uint8_t* buffer, const void* key, int keyLength) {
+    return FillKeyBlock(Named("MD5"), key, keyLength, buffer);
+}
+
+std::uint8_t* HmacKeyBlockSha1(std::uint8_t* buffer, const void* key, int keyLength) {
+    return FillKeyBlock(Named("SHA1"), key, keyLength, buffer);
+}
+
+std::uint8_t* HmacKeyBlockSha256(std::uint8_t* buffer, const void* key, int keyLength) {
+    return FillKeyBlock(Named("SHA256"), key, keyLength, buffer);
+}
+
+std::uint8_t* HmacKeyBlockSha512(std::uint8_t* buffer, const void* key, int keyLength) {
+    return FillKeyBlock(Named("SHA512"), key, keyLength, buffer + 64);
+}
+
+std::uint8_t* HmacKeyBlockRipemd160(std::uint8_t* buffer, const void* key, int keyLength) {
+    return FillKeyBlock(Named("RIPEMD160"), key, keyLength, buffer);
 }

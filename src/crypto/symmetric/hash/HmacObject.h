@@ -30,7 +30,8 @@ public:
     // and for an unknown algorithm. The password is the object's key afterwards.
     static constexpr int kMaxPbkdf2Blocks = 29;
     [[nodiscard]] int Pbkdf2(int algorithm, std::string_view password, std::string_view salt,
-                             int iterations, int keyBits, std::uint8_t* out);
+                             int iterations, int keyBits, std::uint8_t* out,
+                             int maxBlocks = kMaxPbkdf2Blocks);
     // P_hash (RFC 5246, section 5) under the key of Init.
     [[nodiscard]] int PHash(std::string_view seed, int length, ByteString& out);
 
@@ -45,3 +46,11 @@ private:
     HashState inner_;
     HashState outer_;
 };
+
+// The key as HMAC uses it: itself or, if it is longer than a block, its digest, filled up with
+// zeros. They return the block, which begins the buffer; that of SHA-512 begins 64 bytes into it.
+std::uint8_t* HmacKeyBlockMd5(std::uint8_t* buffer, const void* key, int keyLength);
+std::uint8_t* HmacKeyBlockSha1(std::uint8_t* buffer, const void* key, int keyLength);
+std::uint8_t* HmacKeyBlockSha256(std::uint8_t* buffer, const void* key, int keyLength);
+std::uint8_t* HmacKeyBlockSha512(std::uint8_t* buffer, const void* key, int keyLength);
+std::uint8_t* HmacKeyBlockRipemd160(std::uint8_t* buffer, const void* key, int keyLength);

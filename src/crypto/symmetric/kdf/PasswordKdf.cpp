@@ -34,14 +34,15 @@ void FinishIterated(HashState& hash, int iterations, std::uint8_t* digest) {
 }
 
 int DerivePbkdf2(int algorithm, std::string_view password, std::string_view salt, int iterations,
-                 int length, ByteString& out) {
+                 int length, ByteString& out, int maxBlocks = HmacObject::kMaxPbkdf2Blocks) {
     // Key files choose the length.
-    if (length > HmacObject::kMaxPbkdf2Blocks * HashDigestLength(algorithm)) {
+    if (length > maxBlocks * HashDigestLength(algorithm)) {
         return kOutOfMemory.code;
     }
     RETURN_IF_ERROR(out.SetLength(length));
     HmacObject hmac;
-    return hmac.Pbkdf2(algorithm, password, salt, iterations, 8 * out.Length(), out.Bytes());
+    return hmac.Pbkdf2(algorithm, password, salt, iterations, 8 * out.Length(), out.Bytes(),
+                       maxBlocks);
 }
 
 // The derivation of encrypted PEM files: every block hashes the one before, password and salt.
@@ -112,7 +113,7 @@ int DerivePasswordKey(int iterations, std::string_view algorithmName, std::strin
 
 int Pbkdf2Sha1(std::string_view password, std::string_view salt, int iterations, int length,
                ByteString& out) {
-    return DerivePbkdf2(0, password, salt, iterations, length, out);
+    return DerivePbkdf2(0, password, salt, iterations, length, out, 255);
 }
 
 // The salt and the password as big-endian UTF-16 with its terminator, each filled up to whole

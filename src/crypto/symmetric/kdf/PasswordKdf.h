@@ -18,7 +18,7 @@ enum class ChainOrder { BlockFirst, PasswordFirst };
                                     std::string_view password, std::string_view salt, int length,
                                     ChainOrder order, ByteString& out);
 
-// PBKDF2 with HMAC-SHA-1.
+// PBKDF2 with HMAC-SHA-1, for up to 255 blocks of 20 bytes; 200 for more.
 [[nodiscard]] int Pbkdf2Sha1(std::string_view password, std::string_view salt, int iterations,
                              int length, ByteString& out);
 

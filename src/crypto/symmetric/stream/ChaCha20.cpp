@@ -10,7 +10,7 @@
 #include "runtime/ByteOrder.h"
 
 int ChaCha20::SetKey(const std::uint8_t* key, int keyLength, const std::uint8_t* nonce,
-                     int nonceLength, std::uint32_t firstBlock) {
+                     int nonceLength, std::uint32_t first, std::uint32_t second) {
     if (keyLength != 32) {
         return kStreamKeyLength;
     }
@@ -24,8 +24,8 @@ int ChaCha20::SetKey(const std::uint8_t* key, int keyLength, const std::uint8_t*
     for (int i = 0; i < 8; i++) {
         state_[4 + i] = LoadLittle<std::uint32_t>(key + 4 * i);
     }
-    state_[12] = firstBlock;
-    state_[13] = 0;
+    state_[12] = nonceLength == 12 ? first : second;
+    state_[13] = first;
     for (int i = 0; i < nonceLength / 4; i++) {
         state_[16 - nonceLength / 4 + i] = LoadLittle<std::uint32_t>(nonce + 4 * i);
     }

@@ -9,9 +9,10 @@
 class ChaCha20 {
 public:
     // 3001 unless the key has 32 bytes; 3000 unless the nonce has 8 or 12. The keystream starts at
-    // that block.
+    // block `first` with the long nonce; with the short one, `first` is the high word of the block
+    // number and `second` the low one.
     [[nodiscard]] int SetKey(const std::uint8_t* key, int keyLength, const std::uint8_t* nonce,
-                             int nonceLength, std::uint32_t firstBlock = 0);
+                             int nonceLength, std::uint32_t first = 0, std::uint32_t second = 0);
     // Encrypts and decrypts; in and out may be the same. Pieces of a message may have any length.
     void Crypt(const std::uint8_t* in, std::uint8_t* out, std::size_t length);
 

@@ -33,7 +33,7 @@ void RunRounds(std::uint32_t* x, int rounds) {
 }  // namespace
 
 int Salsa20::Init(const std::uint8_t* key, int keyLength, const std::uint8_t* nonce,
-                  int nonceLength, Nonce form, int rounds) {
+                  int nonceLength, Nonce form, int rounds, std::uint64_t firstBlock) {
     const bool extended = form == Nonce::Extended;
     if (rounds != 8 && rounds != 12 && rounds != 20) {
         return kStreamRounds;
@@ -56,6 +56,8 @@ int Salsa20::Init(const std::uint8_t* key, int keyLength, const std::uint8_t* no
         std::memcpy(input, nonce, 8);
         SetState(key, keyLength, input);
     }
+    state_[8] = static_cast<std::uint32_t>(firstBlock);
+    state_[9] = static_cast<std::uint32_t>(firstBlock >> 32);
     return 0;
 }
 

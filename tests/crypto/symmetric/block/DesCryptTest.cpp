@@ -39,6 +39,12 @@ TEST(DesCryptTest, BlocksAreEncryptedInPlace) {
     DesEcbDecryptInPlace(Bytes(text), 3, sameKey);
     EXPECT_EQ(text, plain);
 
+    std::string block = plain.substr(0, 8);
+    EXPECT_EQ(DesSetKey(key), 0);
+    EXPECT_EQ(DesCipher(Bytes(block), Bytes(block), 0, 3), 0);
+    EXPECT_EQ(DesCipher(Bytes(block), Bytes(block), 0, -2), 0);
+    EXPECT_EQ(ToHex(block), "3fa40e8a984d4815");
+
     DesCbcEncryptInPlace(Bytes(text), 3, key, iv);
     EXPECT_EQ(ToHex(text), "e5c7cdde872bf27c43e934008c389c0f683788499a7c05f6");
     DesCbcDecryptInPlace(Bytes(text), 3, key, iv);

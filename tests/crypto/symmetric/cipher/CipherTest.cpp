@@ -372,21 +372,62 @@ TEST(CipherModesTest, PaddingsFillTheLastBlock) {
 
 TEST(CipherModesTest, OnlyTheLastByteOfThePaddingCounts) {
     static constexpr struct {
+        CipherPadding padding;
         char last;
         int kept;  // of 32 bytes; -1: error 2004
-    } kCases[] = {{0, 32}, {1, 31}, {0x14, 12}, {0x20, 0}, {0x21, -1}, {'\xff', -1}};
+    } kCases[] = {
+        {CipherPadding::Pkcs5, 1, 31},      {CipherPadding::Pkcs5, 16, 16},
+        {CipherPadding::Pkcs5, 0, -1},  // these two let every wrong key pass
+        {CipherPadding::Pkcs5, 17, -1},     {CipherPadding::Pkcs5, '\xff', -1},
+        {CipherPadding::AnsiX923, 0, 32},   {CipherPadding::AnsiX923, 0x14, 12},
+        {CipherPadding::AnsiX923, 0x20, 0}, {CipherPadding::AnsiX923, 0x21, -1},
+    };
     for (const auto& c : kCases) {
         Cipher cipher;
         Select(cipher, {CipherId::Aes, 16, 16});
         std::string message = Pattern(32);
         message.back() = c.last;
         const std::string encrypted = Transformed(cipher, true, message);
-        cipher.padding = CipherPadding::Pkcs5;
+        cipher.padding = c.padding;
         const std::string expected = c.kept < 0
                                          ? "error 2004 " + message
                                          : message.substr(0, static_cast<std::size_t>(c.kept));
         EXPECT_EQ(Transformed(cipher, false, encrypted), expected);
     }
+}
+
+TEST(CipherModesTest, PaddingComesOffTheOutputOfThisMessageAlone) {
+    Cipher cipher;
+    Select(cipher, {CipherId::Aes, 16, 16});
+    cipher.padding = CipherPadding::Pkcs5;
+    const std::string encrypted = Transformed(cipher, true, "ends like padding\1");
+    ByteString output;
+    int length = static_cast<int>(encrypted.size());
+    ASSERT_EQ(cipher.InitDecrypt(), 0);
+    ASSERT_EQ(cipher.Update(encrypted.data(), length, output), 0);
+    EXPECT_EQ(cipher.Transform("", 0, output), 0);
+    EXPECT_EQ(output.View(), "ends like padding\1");
+
+    ASSERT_EQ(cipher.InitDecrypt(), 0);
+    EXPECT_EQ(cipher.Transform("", 0, output), 2004);
+    EXPECT_EQ(Transformed(cipher, false, ""), "error 2004 ");
+
+    for (const CipherId id : {CipherId::ChaCha20Poly1305, CipherId::XSalsa20}) {
+        cipher.padding = CipherPadding::Pkcs5;
+        ASSERT_EQ(cipher.SetAlgorithm(id), 0);
+        EXPECT_EQ(cipher.padding, CipherPadding::None);
+    }
+}
+
+// Its tag would give away the hash key.
+TEST(CipherModesTest, GcmWithoutIvIsRefused) {
+    Cipher cipher;
+    ASSERT_EQ(cipher.SetAlgorithm(CipherId::AesGcm), 0);
+    ASSERT_EQ(cipher.SetKey("0123456789abcdef", 16), 0);
+    EXPECT_EQ(cipher.InitEncrypt(), 2006);
+    EXPECT_EQ(cipher.StartDecrypt("0123456789abcdef", 16, "", 0), 2006);
+    ByteString output;
+    EXPECT_NE(cipher.Transform("", 0, output), 0);
 }
 
 TEST(CipherModesTest, LengthsThatDoNotFitAreRefused) {

@@ -154,6 +154,45 @@ TEST(AesHelpersTest, GcmInOneCallWipesWhatHasAWrongTag) {
     tag[11] ^= 1;
     EXPECT_EQ(GcmDecryptOneShot(gcm, message, BytesOf(tag), 12), 1000);
     EXPECT_EQ(text, std::string(60, '\0'));
+
+    const GcmMessage withoutIv = {"", data, BytesOf(text), BytesOf(text), text.size()};
+    EXPECT_EQ(GcmEncryptOneShot(gcm, withoutIv, BytesOf(tag), 12), 2006);
+    EXPECT_EQ(GcmDecryptOneShot(gcm, withoutIv, BytesOf(tag), 12), 2006);
+}
+
+TEST(GcmTest, TakesIvAndAdditionalDataInPiecesAndInOrder) {
+    const std::string key(16, 'k'), iv(37, 'i'), data(45, 'a');
+    for (const std::size_t cut : {0, 5, 12, 16, 35}) {
+        std::string text = "hello", tag(16, '\0');
+        Gcm gcm;
+        gcm.SetKey(BytesOf(key), 16);
+        EXPECT_EQ(gcm.SetIv(BytesOf(iv), cut) | gcm.SetIv(BytesOf(iv), iv.size() - cut), 0);
+        EXPECT_EQ(gcm.Encrypt(BytesOf(text), BytesOf(text), 5), -1);
+        EXPECT_EQ(gcm.AddData(BytesOf(data), cut) | gcm.AddData(BytesOf(data), 45 - cut), 0);
+        EXPECT_EQ(gcm.SetIv(BytesOf(iv), 1), -1);
+        EXPECT_EQ(gcm.Finish(BytesOf(tag)), -1);
+        EXPECT_EQ(gcm.Encrypt(BytesOf(text), BytesOf(text), 5), 0);
+        EXPECT_EQ(gcm.AddData(BytesOf(data), 1), -1);
+        EXPECT_EQ(gcm.Finish(BytesOf(tag)), 0);
+        EXPECT_EQ(ToHex(text + tag), "54b8dc4fa757c06a9c8ca732a7286305d7f6e19ad1");  // by Node
+        EXPECT_EQ(gcm.Encrypt(BytesOf(text), BytesOf(text), 5), -1);
+    }
+}
+
+TEST(StreamCipherTest, KeystreamsStartAtAnyBlock) {
+    // Block 0x300000005, by libsodium.
+    const std::string key(32, 'k'), nonce(24, 'n');
+    std::string first(8, '\0'), second(8, '\0');
+    ChaCha20 chaCha;
+    ASSERT_EQ(chaCha.SetKey(BytesOf(key), 32, BytesOf(nonce), 8, 3, 5), 0);
+    chaCha.Crypt(BytesOf(first), BytesOf(first), 8);
+    EXPECT_EQ(ToHex(first), "58610fea00f0d793");
+    Salsa20 salsa;
+    ASSERT_EQ(
+        salsa.Init(BytesOf(key), 32, BytesOf(nonce), 24, Salsa20::Nonce::Extended, 20, 0x300000005),
+        0);
+    salsa.Crypt(BytesOf(second), BytesOf(second), 8);
+    EXPECT_EQ(ToHex(second), "661998dcbaa74724");
 }
 
 }  // namespace

@@ -57,4 +57,26 @@ TEST(HmacObjectStateTest, AnUnknownAlgorithmFailsAtTheFirstUse) {
     EXPECT_EQ(hmac.PHash("seed", 10, out), 2001);
 }
 
+TEST(HmacKeyBlockTest, HoldsTheKeyOrItsDigest) {
+    static constexpr struct {
+        decltype(&HmacKeyBlockMd5) fill;
+        int start, length, digestLength;
+        const char* digestStart;  // of 200 times "k", by Python and OpenSSL
+    } kCases[] = {{HmacKeyBlockMd5, 0, 64, 16, "2101c6946454faa2"},
+                  {HmacKeyBlockSha1, 0, 64, 20, "723fec2010d397f1"},
+                  {HmacKeyBlockSha256, 0, 64, 32, "6de3c28869103736"},
+                  {HmacKeyBlockSha512, 64, 128, 64, "350ed54995e78d11"},
+                  {HmacKeyBlockRipemd160, 0, 64, 20, "09aaab6a35e4a20b"}};
+    const std::string key(200, 'k');
+    for (const auto& c : kCases) {
+        std::uint8_t buffer[192];
+        const std::string_view block(reinterpret_cast<char*>(buffer) + c.start, c.length);
+        EXPECT_EQ(c.fill(buffer, key.data(), c.length), buffer + c.start);
+        EXPECT_EQ(block, key.substr(0, block.size()));
+        c.fill(buffer, key.data(), 200);
+        EXPECT_EQ(ToHex(block.substr(0, 8)), c.digestStart);
+        EXPECT_EQ(block.substr(c.digestLength), std::string(c.length - c.digestLength, '\0'));
+    }
+}
+
 }  // namespace

@@ -35,6 +35,14 @@ TEST(KeyDerivationTest, Pbkdf2GivesTheVectorsOfRfc6070) {
     }
 }
 
+TEST(KeyDerivationTest, Pbkdf2Sha1StopsAt255Blocks) {
+    ByteString key;
+    ASSERT_EQ(Pbkdf2Sha1("password", "salt", 2, 5100, key), 0);
+    EXPECT_EQ(ToHex(key.View().substr(5080)),
+              "6857d10b2c637f66cdf27bbb83c7d5184d255534");  // Python
+    EXPECT_EQ(Pbkdf2Sha1("password", "salt", 2, 5101, key), 200);
+}
+
 TEST(KeyDerivationTest, Pbkdf2StopsAt29Blocks) {
     std::uint8_t out[581];
     HmacObject hmac;
