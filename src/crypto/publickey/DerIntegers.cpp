@@ -70,7 +70,7 @@ bool DerReadIntegerPair(std::string_view der, std::string_view& first, std::stri
         return false;
     }
     der = der.substr(0, length);
-    return ReadInteger(der, first) && ReadInteger(der, second);
+    return ReadInteger(der, first) && ReadInteger(der, second) && der.empty();
 }
 
 int DerWriteIntegerPair(std::string_view first, std::string_view second, ByteString& out) {

@@ -1,6 +1,7 @@
 // Keys and signatures made here, judged by libcrypto.
 #include <openssl/core_names.h>
 #include <openssl/dh.h>
+#include <openssl/dsa.h>
 #include <openssl/evp.h>
 #include <openssl/param_build.h>
 #include <openssl/rsa.h>
@@ -104,20 +105,93 @@ TEST(KeyPeerTest, LibcryptoTakesRsaKeysSignaturesAndMessages) {
     }
 }
 
-TEST(KeyPeerTest, LibcryptoTakesDsaSignatures) {
+void TakePart(const Key& key, const char* name, SecretString& part) {
+    BIGNUM* number = nullptr;
+    ASSERT_EQ(EVP_PKEY_get_bn_param(key.get(), name, &number), 1);
+    EXPECT_EQ(part.SetLength(BN_num_bytes(number)), 0);
+    BN_bn2bin(number, part.Bytes());
+    BN_free(number);
+}
+
+std::string SignatureOf(const Key& key, const std::string& hash) {
+    const Context context = ContextOf(key);
+    unsigned char signature[512];
+    std::size_t length = sizeof signature;
+    EXPECT_EQ(EVP_PKEY_sign_init(context.get()), 1);
+    EXPECT_EQ(EVP_PKEY_sign(context.get(), signature, &length,
+                            reinterpret_cast<const unsigned char*>(hash.data()), hash.size()),
+              1);
+    return {signature, signature + length};
+}
+
+Key NewDsaKey(int bits, int subgroupBits) {
+    const Context context(EVP_PKEY_CTX_new_from_name(nullptr, "DSA", nullptr), EVP_PKEY_CTX_free);
+    EVP_PKEY *parameters = nullptr, *key = nullptr;
+    EVP_PKEY_paramgen_init(context.get());
+    EVP_PKEY_CTX_set_dsa_paramgen_bits(context.get(), bits);
+    EVP_PKEY_CTX_set_dsa_paramgen_q_bits(context.get(), subgroupBits);
+    EXPECT_EQ(EVP_PKEY_paramgen(context.get(), &parameters), 1);
+    const Context ofParameters = ContextOf({parameters, EVP_PKEY_free});
+    EVP_PKEY_keygen_init(ofParameters.get());
+    EXPECT_EQ(EVP_PKEY_keygen(ofParameters.get(), &key), 1);
+    return {key, EVP_PKEY_free};
+}
+
+void ExpectDsaBothWays(DsaKey& ours, const Key& theirs) {
+    ours.SetDerSignatures(true);
+    for (const std::size_t length : {20, 28, 32, 48, 64}) {
+        SCOPED_TRACE(length);
+        const std::string hash = "\xfe" + std::string(length - 2, 'h') + "\x01";
+        ByteString signature;
+        ASSERT_EQ(ours.Sign(hash, signature), 0);
+        EXPECT_TRUE(Verifies(theirs, hash, signature, [](EVP_PKEY_CTX*) {}));
+        bool verified = false;
+        EXPECT_EQ(ours.Verify(hash, SignatureOf(theirs, hash), verified), 0);
+        EXPECT_TRUE(verified);
+    }
+}
+
+TEST(KeyPeerTest, DsaWorksBothWaysWithEveryHash) {
     DsaKey ours;
     DsaKeyParts parts;
     ASSERT_EQ(ours.Generate(true, parts), 0);
-    const Key theirs = Load("DSA", {{OSSL_PKEY_PARAM_FFC_P, parts.P},
-                                    {OSSL_PKEY_PARAM_FFC_Q, parts.Q},
-                                    {OSSL_PKEY_PARAM_FFC_G, parts.G},
-                                    {OSSL_PKEY_PARAM_PUB_KEY, parts.Y},
-                                    {OSSL_PKEY_PARAM_PRIV_KEY, parts.X}});
-    ours.SetDerSignatures(true);
-    const std::string hash(20, 'h');
-    ByteString signature;
-    ASSERT_EQ(ours.Sign(hash, signature), 0);
-    EXPECT_TRUE(Verifies(theirs, hash, signature, [](EVP_PKEY_CTX*) {}));
+    ExpectDsaBothWays(ours, Load("DSA", {{OSSL_PKEY_PARAM_FFC_P, parts.P},
+                                         {OSSL_PKEY_PARAM_FFC_Q, parts.Q},
+                                         {OSSL_PKEY_PARAM_FFC_G, parts.G},
+                                         {OSSL_PKEY_PARAM_PUB_KEY, parts.Y},
+                                         {OSSL_PKEY_PARAM_PRIV_KEY, parts.X}}));
+    for (const int subgroupBits : {160, 224, 256}) {
+        SCOPED_TRACE(subgroupBits);
+        const Key theirs = NewDsaKey(subgroupBits == 160 ? 1024 : 2048, subgroupBits);
+        TakePart(theirs, OSSL_PKEY_PARAM_FFC_P, parts.P);
+        TakePart(theirs, OSSL_PKEY_PARAM_FFC_Q, parts.Q);
+        TakePart(theirs, OSSL_PKEY_PARAM_FFC_G, parts.G);
+        TakePart(theirs, OSSL_PKEY_PARAM_PUB_KEY, parts.Y);
+        TakePart(theirs, OSSL_PKEY_PARAM_PRIV_KEY, parts.X);
+        ASSERT_EQ(parts.Q.Length() * 8, subgroupBits);
+        ASSERT_EQ(ours.SetKey(parts), 0);
+        ExpectDsaBothWays(ours, theirs);
+    }
+}
+
+TEST(KeyPeerTest, RsaKeysMayHaveALongerQOrNoP) {
+    const Key theirs(EVP_RSA_gen(1025), EVP_PKEY_free);  // with primes of 513 and 512 bits
+    RsaKeyParts parts;
+    TakePart(theirs, OSSL_PKEY_PARAM_RSA_N, parts.N);
+    TakePart(theirs, OSSL_PKEY_PARAM_RSA_E, parts.E);
+    TakePart(theirs, OSSL_PKEY_PARAM_RSA_FACTOR1, parts.Q);
+    TakePart(theirs, OSSL_PKEY_PARAM_RSA_FACTOR2, parts.P);
+    ASSERT_GT(parts.Q.Length(), parts.P.Length());
+    const std::string hash(36, 'h');
+    for (int round = 0; round < 2; round++) {
+        RsaKey ours;
+        ByteString signature;
+        ASSERT_EQ(ours.SetKey(parts), 0);
+        ASSERT_EQ(ours.Sign(hash, "MD5SHA1", signature), 0);
+        EXPECT_EQ(ToHex(signature), ToHex(SignatureOf(theirs, hash)));
+        parts.P.Wipe();
+        TakePart(theirs, OSSL_PKEY_PARAM_RSA_D, parts.D);
+    }
 }
 
 TEST(KeyPeerTest, GroupsAreThoseOfTheStandards) {

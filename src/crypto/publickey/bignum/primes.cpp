@@ -229,7 +229,7 @@ bool SearchPrimeInRange(BigInt& candidate, const BigInt& limit, const BigInt& re
 bool RandomPrimeInRange(const BigInt& lower, const BigInt& upper, const BigInt& residue,
                         const BigInt& modulus, BigInt& out) {
     const BigInt range = upper.Subtract(lower);
-    if (range.Sign() <= 0) {
+    if (range.Sign() < 0) {
         return false;
     }
     const BigInt window = modulus.Multiply(BigInt::FromInt64(upper.BitLength()));

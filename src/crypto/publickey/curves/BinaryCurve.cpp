@@ -28,7 +28,77 @@ void DivideByZ(Element& element, const Element& polynomial) {
     ShiftLimbsRight(element.data(), kLimbs, 1);
 }
 
+std::size_t DegreeOf(const Element& polynomial) {
+    return BitLengthOfLimbs(polynomial.data(), kLimbs) - 1;
+}
+
+// For an odd degree, this solves z^2 + z = sum if anything does.
+Element HalfTrace(const Element& sum, const Element& polynomial) {
+    Element z = sum;
+    for (std::size_t i = 1; i < DegreeOf(polynomial); i += 2) {
+        z = BinaryProduct(z, z, polynomial);
+        z = BinaryProduct(z, z, polynomial) + sum;
+    }
+    return z;
+}
+
+// For any degree, this does if the trace of `helper` is 1 (IEEE 1363, A.4.7).
+Element WeightedTrace(const Element& sum, const Element& helper, const Element& polynomial) {
+    Element z = {}, w = sum;
+    for (std::size_t i = 1; i < DegreeOf(polynomial); i++) {
+        w = BinaryProduct(w, w, polynomial);
+        z = BinaryProduct(z, z, polynomial) + BinaryProduct(w, helper, polynomial);
+        w = w + sum;
+    }
+    return z;
+}
+
 }  // namespace
+
+Element BinaryProduct(const Element& left, const Element& right, const Element& polynomial) {
+    const std::size_t degree = DegreeOf(polynomial);
+    Element product = {};
+    for (std::size_t i = degree; i-- > 0;) {
+        ShiftLimbsLeft(product.data(), kLimbs, 1);
+        if (BitOf(product, degree)) {
+            product = product + polynomial;
+        }
+        if (BitOf(right, i)) {
+            product = product + left;
+        }
+    }
+    return product;
+}
+
+Element BinaryPower(const Element& base, const Element& exponent, const Element& polynomial) {
+    Element power = kOne;
+    for (std::size_t i = BitLengthOfLimbs(exponent.data(), kLimbs); i-- > 0;) {
+        power = BinaryProduct(power, power, polynomial);
+        if (BitOf(exponent, i)) {
+            power = BinaryProduct(power, base, polynomial);
+        }
+    }
+    return power;
+}
+
+bool SolveQuadratic(const Element& sum, const Element& polynomial, Element& z) {
+    const auto isSolved = [&] { return BinaryProduct(z, z, polynomial) + z == sum; };
+    const std::size_t degree = DegreeOf(polynomial);
+    if (degree % 2 == 1) {
+        z = HalfTrace(sum, polynomial);
+        return isSolved();
+    }
+    // The trace is linear, so one of the single bits has the trace 1. Those before it give 0 or 1.
+    for (std::size_t bit = 0; bit < degree; bit++) {
+        Element helper = {};
+        helper[bit / 64] = Limb{1} << bit % 64;
+        z = WeightedTrace(sum, helper, polynomial);
+        if (isSolved() || (z != kZero && z != kOne)) {
+            break;
+        }
+    }
+    return isSolved();
+}
 
 // The binary algorithm of Euclid: u = divisor * first / dividend and v = divisor * second /
 // dividend hold all the time, until one of them is 1.
@@ -64,20 +134,10 @@ BinaryCurve::BinaryCurve(const CurveRow& row)
       b_(ParseCurveNumber(row.b)),
       order_(ParseCurveNumber(row.order)),
       base_{ParseCurveNumber(row.baseX), ParseCurveNumber(row.baseY)},
-      degree_(BitLengthOfLimbs(polynomial_.data(), kLimbs) - 1) {}
+      degree_(DegreeOf(polynomial_)) {}
 
 Element BinaryCurve::Product(const Element& left, const Element& right) const {
-    Element product = {};
-    for (std::size_t i = degree_; i-- > 0;) {
-        ShiftLimbsLeft(product.data(), kLimbs, 1);
-        if (BitOf(product, degree_)) {
-            product = product + polynomial_;
-        }
-        if (BitOf(right, i)) {
-            product = product + left;
-        }
-    }
-    return product;
+    return BinaryProduct(left, right, polynomial_);
 }
 
 bool BinaryCurve::Contains(const Point& point) const {
@@ -113,29 +173,18 @@ BinaryCurve::Point BinaryCurve::Multiply(const Point& point, const Element& scal
     return sum;
 }
 
-// For an odd degree, this solves z^2 + z = element if anything does.
-Element BinaryCurve::HalfTrace(const Element& element) const {
-    Element sum = element;
-    for (std::size_t i = 1; i < degree_; i += 2) {
-        sum = Product(sum, sum);
-        sum = Product(sum, sum) + element;
-    }
-    return sum;
-}
-
 bool BinaryCurve::Decompress(Point& point, bool bit) const {
     point.isInfinity = false;
     if (point.x == kZero) {  // y is the root of b
-        point.y = b_;
-        for (std::size_t i = 1; i < degree_; i++) {
-            point.y = Product(point.y, point.y);
-        }
+        Element exponent = {};
+        exponent[(degree_ - 1) / 64] = Limb{1} << (degree_ - 1) % 64;
+        point.y = BinaryPower(b_, exponent, polynomial_);
         return true;
     }
     const Element square = Product(point.x, point.x);
     const Element sum = point.x + a_ + BinaryQuotient(b_, square, polynomial_);
-    Element root = HalfTrace(sum);
-    if (Product(root, root) + root != sum) {
+    Element root;
+    if (!SolveQuadratic(sum, polynomial_, root)) {
         return false;
     }
     if (BitOf(root, 0) != bit) {

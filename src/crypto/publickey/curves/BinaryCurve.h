@@ -29,13 +29,19 @@ public:
 
 private:
     Element Product(const Element& left, const Element& right) const;
-    Element HalfTrace(const Element& element) const;
 
     Element polynomial_, a_, b_, order_;
     Point base_;
     std::size_t degree_;
 };
 
+// The field of a polynomial of any degree; elements are shorter than it.
+CurveNumber BinaryProduct(const CurveNumber& left, const CurveNumber& right,
+                          const CurveNumber& polynomial);
+CurveNumber BinaryPower(const CurveNumber& base, const CurveNumber& exponent,
+                        const CurveNumber& polynomial);
+// Finds one of the two z with z^2 + z = sum; the other is z + 1. False when there are none.
+bool SolveQuadratic(const CurveNumber& sum, const CurveNumber& polynomial, CurveNumber& z);
 // Zero for a divisor without an inverse.
 CurveNumber BinaryQuotient(const CurveNumber& dividend, const CurveNumber& divisor,
                            const CurveNumber& polynomial);

@@ -15,6 +15,19 @@ constexpr bool IsEdwardsCurve(CurveId curve) {
 constexpr bool IsMontgomeryCurve(CurveId curve) {
     return curve == CurveId::X25519 || curve == CurveId::X448;
 }
+constexpr bool Is25519Curve(CurveId curve) {
+    return curve == CurveId::Ed25519 || curve == CurveId::X25519;
+}
+constexpr bool Is448Curve(CurveId curve) {
+    return curve == CurveId::Ed448 || curve == CurveId::X448;
+}
+// One number for both forms of a curve: its row among the named curves. -1 for an unknown one.
+constexpr int CurveFamily(CurveId curve) {
+    if (IsPrimeCurve(curve)) {
+        return static_cast<int>(curve);
+    }
+    return Is25519Curve(curve) ? 3 : Is448Curve(curve) ? 4 : -1;
+}
 
 struct CurveIdRow {
     int keyLength;  // of a coordinate, or of the octets of a public key, in bytes

@@ -49,17 +49,24 @@ struct KnownCurve : CurveParameters {
 
 const CurveParameters* CurveParameters::Find(CurveId curve) {
     static const KnownCurve known[] = {KnownCurve(0), KnownCurve(1), KnownCurve(2), KnownCurve(3)};
-    switch (curve) {
-        case CurveId::P256:
-        case CurveId::P384:
-        case CurveId::P521:
-            return &known[static_cast<int>(curve)];
-        case CurveId::Ed25519:
-        case CurveId::X25519:
-            return &known[3];
-        default:
-            return nullptr;
-    }
+    const int family = CurveFamily(curve);
+    return family >= 0 && family < std::ssize(known) ? &known[family] : nullptr;
+}
+
+int CurveParameters::SetExplicit(const Explicit& numbers) {
+    fieldType = CurveField::Prime;
+    reduction = FieldReduction::Generic;
+    cofactor = numbers.cofactor;
+    row = kUnknownRow;
+    RETURN_IF_ERROR(SetField(numbers.prime));
+    RETURN_IF_ERROR(a.Assign(numbers.a));
+    RETURN_IF_ERROR(b.Assign(numbers.b));
+    RETURN_IF_ERROR(baseX.Assign(numbers.baseX));
+    RETURN_IF_ERROR(baseY.Assign(numbers.baseY));
+    RETURN_IF_ERROR(seed.Assign(numbers.seed));
+    RETURN_IF_ERROR(order.Assign(numbers.order));
+    Identify();
+    return 0;
 }
 
 int CurveParameters::Build(int index) {

@@ -28,6 +28,12 @@ struct CurveParameters {
 
     // Takes a row of the table of named curves; 1410 for a missing one.
     [[nodiscard]] int Build(int index);
+    // Takes the numbers of a curve over a prime field, and identifies it.
+    struct Explicit {
+        std::string_view prime, a, b, baseX, baseY, seed, order;
+        int cofactor = 1;
+    };
+    [[nodiscard]] int SetExplicit(const Explicit& numbers);
     [[nodiscard]] int CopyFrom(const CurveParameters& other);
     // Looks up a prime curve among those that keys may lie on, and remembers the row.
     int Identify();

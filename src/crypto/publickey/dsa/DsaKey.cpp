@@ -20,6 +20,13 @@ Montgomery ArithmeticOf(const BigInt& modulus) {
     return Montgomery(modulus.Limbs().data(), modulus.Limbs().size(), Montgomery::Modulus::Public);
 }
 
+// The leftmost bits of the hash, as many as Q has (FIPS 186-4, section 4.6).
+BigInt LeftmostBits(std::string_view hash, const BigInt& q) {
+    hash = hash.substr(0, static_cast<std::size_t>(q.BitLength() + 7) / 8);
+    const int surplus = static_cast<int>(hash.size()) * 8 - q.BitLength();
+    return BigInt::FromUnsignedBytes(hash).ShiftRight(std::max(surplus, 0));
+}
+
 // Signs one hash, each time with another secret number k. P, Q and r are public; what depends on k
 // and X stays in arrays of limbs, whose handling takes the same time for all values.
 class DsaSigner {
@@ -30,7 +37,7 @@ public:
           modQ_(ArithmeticOf(q)),
           generator_(BigInt::FromUnsignedBytes(key.G).Remainder(p).Limbs()),
           privateKey_(Count()),
-          hash_(BigInt::FromUnsignedBytes(hash).Remainder(q).Limbs()) {
+          hash_(LeftmostBits(hash, q).Remainder(q).Limbs()) {
         const LimbVector x = LimbsOf(key.X);
         modQ_.Reduce(privateKey_.data(), x.data(), x.size());
         generator_.resize(modP_.Count());
@@ -82,8 +89,8 @@ bool IsBetween1And(const BigInt& limit, const BigInt& value) {
     return value.Sign() > 0 && value.CompareTo(limit) < 0;
 }
 
-// Raw signatures are cut after as many bytes as Q has. False for a sequence with more than the two
-// numbers: anybody could make others of a signature that way.
+// Raw signatures are cut after as many bytes as Q has. False for a sequence whose length is not
+// written in one byte.
 bool SplitSignature(std::string_view signature, std::size_t length, std::string_view& r,
                     std::string_view& s) {
     if (DerReadIntegerPair(signature, r, s)) {
@@ -104,7 +111,9 @@ int DsaKey::SetKey(const DsaKeyParts& parts) {
     }
     const BigInt p = BigInt::FromUnsignedBytes(parts.P);
     const BigInt q = BigInt::FromUnsignedBytes(parts.Q);
-    if (p.Limbs().size() > BigInt::kMaxModulusBits / 64) {
+    const bool isQLonger =
+        SignificantBytes(parts.Q.View()).size() > SignificantBytes(parts.P.View()).size();
+    if (p.Limbs().size() > BigInt::kMaxModulusBits / 64 || (isQLonger && !p.IsZero())) {
         return kBadKeySize;  // would keep the processor busy for hours
     }
     // Q divides P - 1.
@@ -165,9 +174,6 @@ int DsaKey::Verify(std::string_view hash, std::string_view signature, bool& veri
     if (parts_.G.IsEmpty()) {
         return kNoParameters;
     }
-    if (signature.size() < hash.size()) {
-        return 0;
-    }
     const BigInt p = BigInt::FromUnsignedBytes(parts_.P), q = BigInt::FromUnsignedBytes(parts_.Q);
     std::string_view first, second;
     if (!SplitSignature(signature, static_cast<std::size_t>(q.BitLength() / 8), first, second)) {
@@ -178,11 +184,18 @@ int DsaKey::Verify(std::string_view hash, std::string_view signature, bool& veri
     if (!IsBetween1And(q, r) || !IsBetween1And(q, s) || s.ModInverse(q, w) != 0) {
         return 0;
     }
-    const BigInt u1 = BigInt::FromUnsignedBytes(hash).Multiply(w).Remainder(q);
-    const BigInt u2 = r.Multiply(w).Remainder(q);
-    BigInt left, right;
-    RETURN_IF_ERROR(BigInt::FromUnsignedBytes(parts_.G).ModPow(u1, p, left));
-    RETURN_IF_ERROR(BigInt::FromUnsignedBytes(parts_.Y).ModPow(u2, p, right));
-    verified = left.Multiply(right).Remainder(p).Remainder(q).Equals(r);
-    return 0;
+    BigInt right;
+    RETURN_IF_ERROR(
+        BigInt::FromUnsignedBytes(parts_.Y).ModPow(r.Multiply(w).Remainder(q), p, right));
+    const auto check = [&](const BigInt& number) {
+        BigInt left;
+        RETURN_IF_ERROR(
+            BigInt::FromUnsignedBytes(parts_.G).ModPow(number.Multiply(w).Remainder(q), p, left));
+        verified = left.Multiply(right).Remainder(p).Remainder(q).Equals(r);
+        return 0;
+    };
+    const BigInt cut = LeftmostBits(hash, q), whole = BigInt::FromUnsignedBytes(hash);
+    RETURN_IF_ERROR(check(cut));
+    // Stored signatures may have been made over all of a longer hash.
+    return verified || whole.Equals(cut) ? 0 : check(whole);
 }

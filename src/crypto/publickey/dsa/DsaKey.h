@@ -1,6 +1,6 @@
 // DSA for certificates, CMS and SSH: signatures, and new keys with parameters of their own.
 //
-// The hash is taken whole, not cut to the length of Q. The key owns its parts and wipes them;
+// Of a hash longer than Q the leftmost bits count. The key owns its parts and wipes them;
 // signing takes the same time for every private key and every secret number of a signature.
 #pragma once
 

@@ -20,6 +20,10 @@ constexpr DerivationRow kDerivations[] = {
     {1, false}, {0, true},  {2, true},  {7, true},  {4, true},   {1, true},
 };
 
+const DerivationRow& DerivationOf(int kind) {
+    return kDerivations[kind >= 0 && kind < std::ssize(kDerivations) ? kind : 0];
+}
+
 constexpr std::size_t kTlsSeedLength = 64;
 constexpr int kTlsSecretLength = 48;
 constexpr int kConcatKdfLength = 32;
@@ -37,6 +41,10 @@ int Join(std::initializer_list<std::string_view> texts, ByteString& out) {
 }
 
 }  // namespace
+
+int SignatureHashToHashId(int kind) {
+    return DerivationOf(kind).hashAlgorithm;
+}
 
 // Two EdDSA signatures with different public keys give the private key away, so that these pairs
 // are always compared.
@@ -179,7 +187,7 @@ int EcKey::DeriveKey(const EcKeyParts& peer, KeyDerivation kind, std::string_vie
         return TlsPrfWithLabel(secret.View(), prepend, append, kTlsSecretLength, out);
     }
     RETURN_IF_ERROR(Join({prepend, secret.View(), append}, input));
-    const DerivationRow& row = kDerivations[static_cast<int>(kind)];
+    const DerivationRow& row = DerivationOf(static_cast<int>(kind));
     if (row.isHmac) {
         HmacObject hmac;
         hmac.Init(row.hashAlgorithm, hmacKey.data(), static_cast<std::int64_t>(hmacKey.size()));

@@ -9,7 +9,7 @@
 
 // How an agreement becomes a key: a hash or an HMAC of the text before, the shared secret and the
 // text behind; or the PRF of TLS 1.0 with these texts as label and seed.
-enum class KeyDerivation {
+enum class KeyDerivation {  // any other number counts as the first
     Sha1,
     Sha256,
     Sha384,
@@ -24,6 +24,8 @@ enum class KeyDerivation {
     HmacMd5,
     TlsPrf
 };
+// The id in HashObject of the hash of such a kind.
+int SignatureHashToHashId(int kind);
 
 class EcKey : public AsymmetricKey {
 public:

@@ -1,5 +1,7 @@
 #include "crypto/publickey/ec/EccBlob.h"
 
+#include <span>
+
 #include "crypto/publickey/DerIntegers.h"
 
 namespace {
@@ -10,6 +12,10 @@ int AppendPadded(std::string_view number, int width, ByteString& out) {
     SecretString padded;
     RETURN_IF_ERROR(LeftPadBytes(number, width, padded));
     return out.AppendString(padded);
+}
+
+std::u16string_view NameAt(std::span<const std::u16string_view> names, int index) {
+    return index >= 0 && index < std::ssize(names) ? names[static_cast<std::size_t>(index)] : u"";
 }
 
 }  // namespace
@@ -67,4 +73,21 @@ int SignatureRawToDer(std::string_view raw, ByteString& out) {
     ByteString der;
     RETURN_IF_ERROR(DerWriteIntegerPair(raw.substr(0, half), raw.substr(half, half), der));
     return out.AssignString(der);
+}
+
+std::u16string_view CngHashAlgorithmName(int id) {
+    static constexpr std::u16string_view kNames[] = {u"SHA1",   u"SHA256", u"SHA384", u"SHA512",
+                                                     u"MD2",    u"MD4",    u"MD5",    u"SHA1",
+                                                     u"SHA256", u"SHA384", u"SHA512", u"MD5"};
+    return NameAt(kNames, id);
+}
+
+std::u16string_view CngKdfName(int id) {
+    static constexpr std::u16string_view kNames[] = {u"HASH", u"HMAC", u"TLS_PRF"};
+    return NameAt(kNames, id);
+}
+
+std::u16string_view CngCurveAlgorithmName(const EcKeyParts& key) {
+    static constexpr std::u16string_view kNames[] = {u"ECDSA_P256", u"ECDSA_P384", u"ECDSA_P521"};
+    return NameAt(kNames, static_cast<int>(key.curveId));
 }

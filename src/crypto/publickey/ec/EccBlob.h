@@ -18,3 +18,9 @@ inline constexpr int kNoEccBlobCurve = 1410;
 // `out` as it is.
 [[nodiscard]] int SignatureDerToRaw(std::string_view der, CurveId curve, ByteString& out);
 [[nodiscard]] int SignatureRawToDer(std::string_view raw, ByteString& out);
+
+// The names by which such stores know a KeyDerivation's hash, a kind of derivation and a curve;
+// empty for others.
+std::u16string_view CngHashAlgorithmName(int id);
+std::u16string_view CngKdfName(int id);
+std::u16string_view CngCurveAlgorithmName(const EcKeyParts& key);

@@ -37,12 +37,13 @@ int RsaKey::SetKey(const RsaKeyParts& parts) {
     const std::string_view modulus = SignificantBytes(parts.N.View());
     const std::string_view exponent = SignificantBytes(parts.E.View());
     const std::string_view p = SignificantBytes(parts.P.View());
+    const std::string_view q = SignificantBytes(parts.Q.View());
     if (modulus.empty()) {
         return kZeroModulus;
     }
     // Such keys come from certificates and peers, and would keep the processor busy for hours.
-    if (std::max(modulus.size(), p.size()) > kMaxModulusBytes || exponent.size() > modulus.size() ||
-        SignificantBytes(parts.Q.View()).size() > p.size()) {
+    if (modulus.size() > kMaxModulusBytes ||
+        std::max({exponent.size(), p.size(), q.size()}) > modulus.size()) {
         return kBadKeySize;
     }
     if (parts.E.IsEmpty() && parts.D.IsEmpty()) {

@@ -54,6 +54,7 @@ TEST(PrimesTest, SearchFindsTheNextPrimeOfAResidueClass) {
     }
     BigInt out;
     EXPECT_FALSE(RandomPrimeInRange(Of(24), Of(28), Of(0), Of(1), out));
+    EXPECT_TRUE(RandomPrimeInRange(Of(23), Of(23), Of(0), Of(1), out) && out.Equals(Of(23)));
 }
 
 TEST(PrimesTest, RandomPrimesHaveTheirSize) {

@@ -1,3 +1,5 @@
+#include <set>
+
 #include "crypto/VectorFile.h"
 #include "crypto/publickey/curves/BinaryCurve.h"
 #include "crypto/publickey/curves/CurveParameters.h"
@@ -147,6 +149,34 @@ TEST(CurveParametersTest, RecognisesExplicitParameters) {
     parameters.field.Clear();
     EXPECT_EQ(parameters.UpdatePolynomial(), 0);
     EXPECT_EQ(ToHex(parameters.field), field);
+}
+
+// In the field of AES, whose degree is even, every answer can be found by trying.
+TEST(BinaryCurveTest, SolvesQuadraticsAndRaisesToPowers) {
+    const CurveNumber polynomial = {0x11b};
+    std::set<Limb> solvable;
+    for (Limb z = 0; z < 256; z++) {
+        solvable.insert(BinaryProduct({z}, {z}, polynomial)[0] ^ z);
+    }
+    for (Limb sum = 0; sum < 256; sum++) {
+        CurveNumber z;
+        ASSERT_EQ(SolveQuadratic({sum}, polynomial, z), solvable.contains(sum)) << sum;
+        EXPECT_TRUE(!solvable.contains(sum) || (BinaryProduct(z, z, polynomial)[0] ^ z[0]) == sum);
+        EXPECT_EQ(BinaryPower({sum}, {254}, polynomial), BinaryQuotient({1}, {sum}, polynomial));
+    }
+}
+
+TEST(CurveParametersTest, ExplicitNumbersAreIdentified) {
+    const CurveParameters& known = *CurveParameters::Find(CurveId::P384);
+    CurveParameters::Explicit numbers = {known.field.View(), known.a.View(),     known.b.View(),
+                                         known.baseX.View(), known.baseY.View(), "",
+                                         known.order.View()};
+    CurveParameters curve;
+    ASSERT_EQ(curve.SetExplicit(numbers), 0);
+    EXPECT_EQ(curve.row, CurveFamily(CurveId::P384));
+    numbers.baseY = numbers.baseX;
+    ASSERT_EQ(curve.SetExplicit(numbers), 0);
+    EXPECT_EQ(curve.row, CurveParameters::kEmptyRow);
 }
 
 }  // namespace

@@ -51,8 +51,7 @@ TEST(DsaKeyTest, TakesSignaturesOfOpensslAndItsOwn) {
         const int length = vector.parts.Q.Length();
         for (const bool useDer : {false, true}) {
             key.SetDerSignatures(useDer);
-            // The hash counts as a whole, also when it is longer than Q.
-            const std::string hash = vector.digest + std::string(useDer ? 0 : 8, 'x');
+            const std::string hash = vector.digest + std::string(useDer ? 0 : 40, 'x');
             ByteString signature;
             ASSERT_EQ(key.Sign(hash, signature), 0);
             EXPECT_TRUE(IsValid(key, hash, signature.View()));
@@ -66,6 +65,18 @@ TEST(DsaKeyTest, TakesSignaturesOfOpensslAndItsOwn) {
             }
         }
     }
+}
+
+TEST(DsaKeyTest, TakesStoredSignaturesOverTheWholeHash) {
+    const std::deque<DsaVector> vectors = ReadVectors();
+    const DsaVector& vector = vectors[0];
+    DsaKey key;
+    ASSERT_EQ(key.SetKey(vector.parts), 0);
+    // A longer hash that is the signed one modulo Q.
+    ByteString whole;
+    const BigInt multiple = BigInt::FromUnsignedBytes(vector.parts.Q).ShiftLeft(96);
+    ASSERT_EQ(multiple.Add(BigInt::FromUnsignedBytes(vector.digest)).ToUnsignedBytes(whole), 0);
+    EXPECT_TRUE(IsValid(key, whole.View(), vector.signature));
 }
 
 TEST(DsaKeyTest, NumbersOutOfRangeAreNoSignature) {
@@ -100,7 +111,7 @@ TEST(DsaKeyTest, KeysAreCheckedBeforeUse) {
     EXPECT_EQ(key.Verify("hash", "", verified), DsaKey::kNoSignature);
 
     ASSERT_EQ(parts.Q.Assign(std::string(1000, 'q')), 0);
-    EXPECT_EQ(key.SetKey(parts), DsaKey::kBadKey);
+    EXPECT_EQ(key.SetKey(parts), AsymmetricKey::kBadKeySize);
     ASSERT_EQ(parts.Q.Assign(std::string(20, '\0')), 0);
     EXPECT_EQ(key.SetKey(parts), DsaKey::kBadKey);
 

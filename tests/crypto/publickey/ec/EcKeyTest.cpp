@@ -334,6 +334,38 @@ TEST(EcKeyTest, BothSidesDeriveOneKey) {
         EXPECT_EQ(ToHex(left), ToHex(right));
         EXPECT_EQ(left.Length(), kind == KeyDerivation::Sha384 ? 48 : 32);
     }
+    // Unknown kinds once read outside the table.
+    ByteString first, unknown;
+    EXPECT_EQ(key.DeriveKey(theirs, KeyDerivation::Sha1, "a", "b", "", first), 0);
+    for (const int kind : {-1, 13, 1 << 28}) {
+        EXPECT_EQ(key.DeriveKey(theirs, static_cast<KeyDerivation>(kind), "a", "b", "", unknown),
+                  0);
+        EXPECT_EQ(ToHex(unknown), ToHex(first));
+    }
+}
+
+TEST(EcKeyTest, TheSequenceOfASignatureEndsWithS) {
+    EcKey key;
+    EcKeyParts parts;
+    ByteString signature;
+    ASSERT_EQ(key.GetKeyParts(true, parts), 0);
+    key.SetDerSignatures(true);
+    ASSERT_EQ(key.SignHash("hash", signature), 0);
+    std::string longer = std::string(signature.View()) + "foreign";
+    bool verified = false;
+    EXPECT_EQ(key.VerifyHash("hash", longer, verified), 0);
+    EXPECT_TRUE(verified);  // behind the sequence
+    longer[1] += 7;
+    EXPECT_EQ(key.VerifyHash("hash", longer, verified), 0);
+    EXPECT_FALSE(verified);
+}
+
+TEST(EccBlobTest, NamesAlgorithms) {
+    EcKeyParts key;
+    key.curveId = CurveId::P521;
+    EXPECT_TRUE(CngCurveAlgorithmName(key) == u"ECDSA_P521");
+    EXPECT_TRUE(CngHashAlgorithmName(9) == u"SHA384" && CngKdfName(2) == u"TLS_PRF");
+    EXPECT_TRUE(CngHashAlgorithmName(12).empty() && CngKdfName(-1).empty());
 }
 
 TEST(EccBlobTest, CarriesKeysBothWays) {

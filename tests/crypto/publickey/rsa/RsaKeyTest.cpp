@@ -200,7 +200,8 @@ TEST(RsaKeyErrorsTest, KeysAreCheckedBeforeUse) {
         {"zero D", 1105, "", "\x21", "", "", std::string(1, '\0')},
         {"long modulus", 1206, "\x03", HashOf(2049), "", "", ""},
         {"E longer than N", 1206, "\x01\x01\x01", "\x21\x21", "", "", ""},
-        {"Q longer than P", 1206, "\x03", HashOf(100), "\x03", HashOf(50), ""},
+        {"P longer than N", 1206, "\x03", HashOf(49), HashOf(50), "\x03", ""},
+        {"Q longer than N", 1206, "\x03", HashOf(49), "\x03", HashOf(50), ""},
         {"even modulus", 0, "\x03", "\x22", "", "", "\x03"},
     };
     for (const auto& c : kCases) {
