@@ -1,5 +1,8 @@
 #include "runtime/ObjectBase.h"
 
+#include <cstdio>
+
+#include "platform/system.h"
 #include "runtime/SettingTable.h"
 
 void ObjectBase::ResetState() {
@@ -25,6 +28,12 @@ int ObjectBase::ReportFailure(int code, std::initializer_list<std::string_view> 
     lastErrorText_ = std::move(text);
     lastErrorCode_ = code;
     return code;
+}
+
+void ObjectBase::SetErrorTextWithLastError(std::string_view text) {
+    char ending[32];
+    std::snprintf(ending, sizeof ending, " (error 0x%x).", platform::LastError());
+    ReportFailure(lastErrorCode_, {text, ending});
 }
 
 int ObjectBase::FillErrorText(int code) {

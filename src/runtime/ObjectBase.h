@@ -35,6 +35,8 @@ public:
     int ReportFailure(int code, std::initializer_list<std::string_view> parts);
     // Stores the text alone: the code follows when the exported call ends.
     void SetErrorText(std::string_view text) { (void)lastErrorText_.Assign(text); }
+    // The same, with the number of the system's last failure on this thread: "text (error 0x5).".
+    void SetErrorTextWithLastError(std::string_view text);
     // Gives a failure that brought no text the standard text of its code, and returns the code.
     virtual int FillErrorText(int code);
 

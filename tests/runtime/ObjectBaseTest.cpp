@@ -2,6 +2,15 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/system.h"
+
+TEST(ObjectBaseTest, AddsTheLastFailureOfTheSystemToAText) {
+    ObjectBase object;
+    platform::SetError(platform::kDiskFull);
+    object.SetErrorTextWithLastError("Cannot write");
+    EXPECT_STREQ(object.LastErrorText(), "Cannot write (error 0x70).");
+}
+
 TEST(ObjectBaseTest, AnswersTheRootSettings) {
     // Requests to one object, in this order.
     static constexpr struct {

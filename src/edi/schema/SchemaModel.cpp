@@ -46,6 +46,15 @@ void SchemaCodeList::Add(std::string_view code, std::string_view description) {
     sorted_.clear();
 }
 
+int SchemaCodeList::Add(std::string_view code, std::string_view description, bool unique) {
+    constexpr int kCodeTwice = 1099;
+    if (unique && std::ranges::find(entries_, code, &Entry::code) != entries_.end()) {
+        return kCodeTwice;
+    }
+    Add(code, description);
+    return 0;
+}
+
 std::string_view SchemaCodeList::Describe(std::string_view code) const {
     code = codeLength_ == 0 ? code : code.substr(0, codeLength_);
     for (const Entry& entry : entries_) {

@@ -37,6 +37,8 @@ constexpr std::uint64_t PackTag(std::string_view tag) {
 class SchemaCodeList {
 public:
     void Add(std::string_view code, std::string_view description = {});
+    // With `unique`, a code that is there already gives 1099 and adds nothing.
+    [[nodiscard]] int Add(std::string_view code, std::string_view description, bool unique);
     int Count() const { return static_cast<int>(entries_.size()); }
     const std::string& Code(int index) const { return entries_[index].code; }
     const std::string& Description(int index) const { return entries_[index].description; }

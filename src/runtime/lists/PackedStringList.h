@@ -116,3 +116,11 @@ private:
     int lastEntry_ = -1;
     ByteString data_;
 };
+
+// Removes one row of three parallel lists, and stops at the first failure.
+[[nodiscard]] inline int RemoveAtThreeLists(std::int64_t index, PackedStringList& first,
+                                            PackedStringList& second, PackedStringList& third) {
+    RETURN_IF_ERROR(first.RemoveAt(index));
+    RETURN_IF_ERROR(second.RemoveAt(index));
+    return third.RemoveAt(index);
+}

@@ -73,6 +73,8 @@ TEST(SchemaModelTest, FindsCodesOfAnyLength) {
     for (const char* code : {"ZZ", "ab", "ABCDEFGH2", "ABCDEFGH", "ABCDEFGH1", "ZZ", "B"}) {
         codes.Add(code);
     }
+    EXPECT_EQ(codes.Add("ab", "twice", true), 1099);
+    EXPECT_EQ(codes.Add("aB", "new", true), 0);
     for (int round = 0; round < 2; ++round) {  // before and after Freeze
         for (int i = 0; i < codes.Count(); ++i) {
             EXPECT_TRUE(codes.Contains(codes.Code(i))) << codes.Code(i);

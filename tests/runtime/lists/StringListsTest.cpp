@@ -153,6 +153,18 @@ TEST(ShortStringListTest, KeepsTheAddressesOfItsTexts) {
     EXPECT_EQ(list.IndexOf("less"), -1);
     EXPECT_STREQ(list.GetText(101), "");
     EXPECT_STREQ(list.GetText(-1), "");
+    ASSERT_EQ(list.AddInt(-7), 0);
+    EXPECT_EQ(list.LastSlot()->View(), "-7");
+    list.Clear();
+    EXPECT_EQ(list.LastSlot(), nullptr);
+}
+
+TEST(PackedStringListTest, RemovesARowUntilAListLacksIt) {
+    PackedStringList first, second, third;
+    ASSERT_EQ(first.AddInt64(1) | third.AddInt64(3), 0);
+    EXPECT_NE(RemoveAtThreeLists(0, first, second, third), 0);
+    EXPECT_EQ(first.Count(), 0);
+    EXPECT_EQ(third.Count(), 1);
 }
 
 }  // namespace
