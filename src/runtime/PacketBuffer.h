@@ -35,6 +35,8 @@ public:
     // Empties the block and keeps it; Wipe also overwrites what was there.
     void Clear();
     void Wipe();
+    // Makes room at once: a block that grows leaves copies of its secrets behind.
+    [[nodiscard]] int Reserve(std::int64_t length) { return Body().Reserve(length); }
 
     int Length() const { return body_ == nullptr ? 0 : body_->Length(); }
     int Cursor() const { return cursor_; }

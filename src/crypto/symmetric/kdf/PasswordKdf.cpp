@@ -124,6 +124,10 @@ int Pkcs12Kdf::MakeInput(ByteString& input) const {
     RETURN_IF_ERROR(input.AppendString(salt));
     RETURN_IF_ERROR(FillBlocks(input, 0, blockSize));
     const int start = input.Length();
+    if (passwordInUnits) {
+        RETURN_IF_ERROR(input.AppendString(password));
+        return FillBlocks(input, start, blockSize);
+    }
     for (const char character : password.View()) {
         RETURN_IF_ERROR(input.AppendChar(0));
         RETURN_IF_ERROR(input.AppendChar(character));

@@ -38,6 +38,8 @@ public:
 
     ByteString hashName{"MD5"};
     SecretString password;
+    // The password is big-endian UTF-16 already, and brings its terminator if it is to have one.
+    bool passwordInUnits = false;
     ByteString salt;
     int blockSize = 64;  // that of the hash: 128 for SHA-384 and SHA-512
 
