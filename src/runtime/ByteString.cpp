@@ -55,6 +55,13 @@ int ByteString::AssignInt64(std::int64_t value) {
     return AppendInt64(value);
 }
 
+int ByteString::AppendAll(std::initializer_list<std::string_view> pieces) {
+    for (const std::string_view piece : pieces) {
+        RETURN_IF_ERROR(Append(piece));
+    }
+    return 0;
+}
+
 int ByteString::Format(const char* format, ...) {
     char buffer[kFormatBufferSize];
     std::va_list arguments;

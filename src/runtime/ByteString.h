@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cstdint>
+#include <initializer_list>
 #include <string_view>
 
 #include "runtime/BasicByteString.h"
@@ -14,6 +15,8 @@ public:
 
     [[nodiscard]] int AssignString(const ByteString& other) { return Assign(other.View()); }
     [[nodiscard]] int AppendString(const ByteString& other) { return Append(other.View()); }
+    // One piece after the other; none of them may lie inside the string.
+    [[nodiscard]] int AppendAll(std::initializer_list<std::string_view> pieces);
 
     // Numbers: "%d", "%u", "0x%x" and the signed 64-bit decimal form.
     [[nodiscard]] int AppendInt(std::int32_t value) { return AppendInt64(value); }
@@ -105,6 +108,10 @@ public:
     [[nodiscard]] int AppendPercentEncoded(const char* text, const std::uint8_t (&safe)[96]);
     // "+" becomes a blank. Characters after a bad "%" are lost, and a decoded NUL ends the text.
     [[nodiscard]] int PercentDecode();
+
+    // Doubles every full stop that begins a line, as mail protocols want it. The first byte begins
+    // a line, and so does every byte behind an LF. The text may not lie inside the string.
+    [[nodiscard]] int AppendDotStuffed(std::string_view text);
 
     // Cuts a header line into name and value in place and returns the value: null for the empty
     // string, the rest of the line for a folded continuation.

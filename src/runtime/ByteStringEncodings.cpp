@@ -189,6 +189,16 @@ int ByteString::PercentDecode() {
     return SetLength(static_cast<std::int64_t>(std::strlen(Data())));
 }
 
+int ByteString::AppendDotStuffed(std::string_view text) {
+    while (!text.empty()) {
+        const std::size_t feed = text.find("\n.");
+        const std::string_view lines = feed == text.npos ? text : text.substr(0, feed + 1);
+        RETURN_IF_ERROR(AppendAll({text.starts_with('.') ? "." : "", lines}));
+        text.remove_prefix(lines.size());
+    }
+    return 0;
+}
+
 char* ByteString::SplitHeaderLine() {
     if (IsEmpty()) {
         return nullptr;
