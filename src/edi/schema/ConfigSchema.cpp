@@ -85,8 +85,8 @@ private:
                       std::vector<SchemaElement>& elements);
     int BuildComponents(const ConfigItem& definition, SchemaElement& composite);
     int CountElements(const ConfigItem& reference, const ConfigItem& definition);
-    void SetNameAndBounds(const ConfigItem& reference, std::string_view prefix, int position,
-                          SchemaElement& element) const;
+    void SetNameAndBounds(const ConfigItem& reference, int entry, std::string_view prefix,
+                          int position, SchemaElement& element) const;
     void SetValues(const ConfigItem& definition, SchemaElement& element) const;
     const ConfigItem* FindData(const ConfigItem& reference) const;
 
@@ -342,7 +342,7 @@ int ConfigSchemaReader::BuildElements(const ConfigItem& definition, std::string_
         MakeRoom(elements, reference.mergedEntries);
         for (int i = 0; i < reference.mergedEntries; ++i) {
             SchemaElement& element = elements.emplace_back();
-            SetNameAndBounds(reference, tag, ++position, element);
+            SetNameAndBounds(reference, i, tag, ++position, element);
             element.description = data->info;
             if (data->children.empty()) {
                 SetValues(*data, element);
@@ -368,7 +368,7 @@ int ConfigSchemaReader::BuildComponents(const ConfigItem& definition, SchemaElem
             SchemaElement& component = composite.components.emplace_back();
             ++position;
             if (!reference.ref.empty()) {
-                SetNameAndBounds(reference, composite.id, position, component);
+                SetNameAndBounds(reference, i, composite.id, position, component);
                 SetValues(*data, component);
             }
         }
@@ -382,11 +382,13 @@ int ConfigSchemaReader::CountElements(const ConfigItem& reference, const ConfigI
                               reference.DocumentName().size() + definition.info.size());
 }
 
-void ConfigSchemaReader::SetNameAndBounds(const ConfigItem& reference, std::string_view prefix,
-                                          int position, SchemaElement& element) const {
+void ConfigSchemaReader::SetNameAndBounds(const ConfigItem& reference, int entry,
+                                          std::string_view prefix, int position,
+                                          SchemaElement& element) const {
     element.id =
         reference.mergedEntries < 2 ? reference.DocumentName() : MakePositionName(prefix, position);
-    element.minOccurs = reference.minOccurs;
+    // Merged entries are the lines of one text, of which only the first can be required.
+    element.minOccurs = entry == 0 ? reference.minOccurs : 0;
     element.maxOccurs = reference.maxOccurs;
 }
 

@@ -80,6 +80,8 @@ struct SchemaRule {
     };
     int type = Paired;
     std::vector<std::string> subjects;  // names of elements or components
+    // Of the subjects, from 1, where the schema tells them: one composite may stand at two.
+    std::vector<int> positions;
 
     void AddSubject(std::string_view name);  // ignores an empty name
 };

@@ -22,6 +22,12 @@ constexpr struct {
 };
 
 SchemaDataType DataTypeBySubstring(std::string_view text) {
+    // The name of the standard, with the A in it, says nothing about the type.
+    constexpr std::string_view kStandard = "EDIFACT_";
+    const std::size_t nameStart = text.find(':') + 1;
+    if (text.substr(nameStart).starts_with(kStandard)) {
+        text.remove_prefix(nameStart + kStandard.size());
+    }
     for (const auto& row : kDataTypes) {
         if (text.find(row.name) != std::string_view::npos) {
             return row.type;
@@ -366,6 +372,8 @@ int XsdSchemaReader::ReadRestriction(const XmlNodeRef& restriction, SchemaElemen
                 simple.minLength = StrToInt(value.data());
             } else if (EqualsNoCase(name, "maxLength")) {
                 simple.maxLength = StrToInt(value.data());
+            } else if (EqualsNoCase(name, "length")) {
+                simple.minLength = simple.maxLength = StrToInt(value.data());
             }
             return 0;
         }));

@@ -71,11 +71,11 @@ TEST_F(ConfigSchemaTest, SegmentsReferToDefinitions) {
          "1:N[2,9] A02:AN[0,1]?"},
         {"<Segment name='A'><Data ref='1'/><Data ref='1' mergedEntries='2'/><Data type='date'/>"
          "</Segment><Data name='1' type='time'/>",
-         "1:TM[0,1] A02:TM[0,1] A03:TM[0,1] :DT[0,1]"},
+         "1:TM[0,1] A02:TM[0,1] A03:TM[0,1]? :DT[0,1]"},
         {"<Data name='1'/><Composite name='C1'><Data ref='1' mergedEntries='2'/><Data/>"
          "<Data ref='none'/><Data ref='1'/></Composite>"
          "<Segment name='A'><Composite ref='C1' maxOccurs='5'/></Segment>",
-         "C1:(C101:AN[0,1] C102:AN[0,1] :None[0,-1])*5"},
+         "C1:(C101:AN[0,1] C102:AN[0,1]? :None[0,-1])*5"},
         // What has no place is ignored, and a definition may stand inside another one.
         {"<Data/><Composite><Data/></Composite><Segment name='A'><Segment name='B'/>"
          "<Data name='1'/><Data ref='1'/></Segment>",

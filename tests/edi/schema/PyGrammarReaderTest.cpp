@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
+
 #include "edi/LoadedSchema.h"
 
 namespace {
@@ -77,18 +79,25 @@ TEST(PyGrammarReaderTest, TheFileNameTellsStandardVersionAndType) {
         const char *file, *name;
     } kCases[] = {
         {"850004010.py", "X12_00401_850"},
+        {"837005010X222.py", "X12_00501_837"},
+        {"810004010VICS.py", "X12_00401_810"},
         {"ordersd96aun.py", "EFACT_D96A_ORDERS"},
         {"INVOICD01BUNEAN008.py", "EFACT_D01B_INVOIC"},
         {"order.py", "__"},
     };
     const TempFolder folder;
-    folder.Put("Records004010.PY", kRecords);  // found without regard to case
+    folder.Put("Records_9.PY", kRecords);  // found without regard to case
+    const std::filesystem::path before = std::filesystem::current_path();
+    std::filesystem::current_path(folder.At("."));
     for (const auto& c : kCases) {
-        const LoadedSchema schema(
-            folder.Put(c.file, std::string(kImport) + "structure=[{ID:'ST',MIN:1,MAX:1}]"));
-        ASSERT_EQ(schema.code, 0) << schema.error;
-        EXPECT_EQ(schema.sets[0]->name, c.name);
+        const std::string path = folder.Put(
+            c.file, "from records_9 import recorddefs\nstructure=[{ID:'ST',MIN:1,MAX:1}]");
+        for (const std::string& named : {std::string(c.file), std::string("./") + c.file, path}) {
+            const LoadedSchema schema(named);
+            EXPECT_EQ(schema.code == 0 ? schema.sets[0]->name : schema.error, c.name) << named;
+        }
     }
+    std::filesystem::current_path(before);
 }
 
 TEST(PyGrammarReaderTest, ReportsWhatAndWhere) {

@@ -61,6 +61,7 @@ TEST(SefReaderTest, SegmentLinesGiveElementsAndRules) {
         const char *definition, *elements, *rules;
     } kCases[] = {
         {"[98,M][93,O,3]+P0102c0201", "A01:ID[2,3] A02:AN[1,60]?*3", "2(A01 A02) 5(A02 A01)"},
+        {"[98,M][C1]+P0102", "A01:ID[2,3] C1:(C101:ID[2,3] C102:AN[1,60]?)?", "2(A01 C1)"},
         {"[!98;4:5,O][.93:9][C1,M]", "A01:ID[4,5] A02:AN[1,9]? C1:(C101:ID[2,3] C102:AN[1,60]?)",
          ""},
         {"{2[98,M]{2[93]}}[93,M]",

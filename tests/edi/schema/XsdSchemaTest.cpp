@@ -52,6 +52,25 @@ TEST(XsdSchemaTest, FieldsAndTheirTypes) {
     EXPECT_EQ(segment.Elements().at(3).description, "text");
 }
 
+TEST(XsdSchemaTest, RestrictionsAsPublishedSchemasWriteThem) {
+    static constexpr struct {
+        const char *base, *facets, *element;
+    } kCases[] = {
+        {"X12_ID", "<xs:length value='2'/>", "E:ID[2,2]"},
+        {"EDIFACT_N", "<xs:minLength value='1'/><xs:maxLength value='15'/>", "E:N[1,15]"},
+        {"ns0:EDIFACT_N", "", "E:N[0,-1]"},
+        {"EDIFACT_AN", "", "E:AN[0,-1]"},
+        {"EDIFACT_A", "", "E:A[0,-1]"},
+    };
+    for (const auto& c : kCases) {
+        const LoadedSchema schema = Load(Xsd(Segment(
+            "name='QTY'", "<xs:element name='E'>" + Annotation("") +
+                              "<xs:simpleType><xs:restriction base='" + c.base + "'>" + c.facets +
+                              "</xs:restriction></xs:simpleType></xs:element>")));
+        EXPECT_EQ(DescribeElements(schema.Segment("QTY").Elements()), c.element) << c.base;
+    }
+}
+
 TEST(XsdSchemaTest, RulesUnderBothSpellings) {
     const std::string rules =
         "<recordInfo><Rule subjects='X12ConditionDesignatorX_Paired'><Subject name='a'/>"

@@ -15,8 +15,12 @@ struct Container {
     EdiElement repetition;  // false for the segment itself
     int position = 0;
 
-    bool Has(std::string_view name) const {
-        return repetition ? repetition.HasComponent(name) : segment.HasElement(name);
+    bool Has(const SchemaRule& rule, std::size_t subject) const {
+        if (repetition) {
+            return repetition.HasComponent(rule.subjects[subject]);
+        }
+        return subject < rule.positions.size() ? segment.HasValueAt(rule.positions[subject] - 1)
+                                               : segment.HasElement(rule.subjects[subject]);
     }
 };
 
@@ -70,10 +74,9 @@ constexpr RuleRow kRules[] = {
 };
 
 Presence CountPresent(const SchemaRule& rule, const Container& container) {
-    Presence presence{.first = container.Has(rule.subjects[0]),
-                      .allOthers = rule.subjects.size() - 1};
+    Presence presence{.first = container.Has(rule, 0), .allOthers = rule.subjects.size() - 1};
     for (std::size_t i = 1; i < rule.subjects.size(); ++i) {
-        presence.others += container.Has(rule.subjects[i]) ? 1 : 0;
+        presence.others += container.Has(rule, i) ? 1 : 0;
     }
     return presence;
 }
@@ -83,7 +86,7 @@ std::string JoinSubjects(const SchemaRule& rule, const Container& container, Lis
     std::string joined;
     for (std::size_t i = skipFirst ? 1 : 0; i < rule.subjects.size(); ++i) {
         const bool everyone = listed == Listed::All || listed == Listed::Others;
-        if (everyone || container.Has(rule.subjects[i]) == (listed != Listed::Missing)) {
+        if (everyone || container.Has(rule, i) == (listed != Listed::Missing)) {
             joined.append(joined.empty() ? "" : ", ").append(rule.subjects[i]);
         }
     }

@@ -45,12 +45,12 @@ int PyGrammarReader::Read(SchemaTransactionSet& set) {
 
 void PyGrammarReader::ReadFileName(std::string_view path, SchemaTransactionSet& set) {
     const std::size_t slash = path.find_last_of("/\\");
-    if (slash == std::string_view::npos || slash == 0 || !path.ends_with(".py")) {
+    if (!path.ends_with(".py")) {
         return;
     }
-    const std::string_view name = path.substr(slash + 1);
-    if (name.size() == 12 && std::all_of(name.begin(), name.begin() + 9, IsAsciiDigit)) {
-        set.specName = "X12";  // 850004010.py
+    const std::string_view name = slash == std::string_view::npos ? path : path.substr(slash + 1);
+    if (name.size() >= 12 && std::all_of(name.begin(), name.begin() + 9, IsAsciiDigit)) {
+        set.specName = "X12";  // 850004010.py, 837005010X222.py
         set.docType = UpperCase(name.substr(0, 3));
         set.version = UpperCase(name.substr(3, 5));
     } else if (name.size() >= 15) {

@@ -7,7 +7,8 @@ namespace {
 
 bool IsWordByte(int byte) {
     const char c = static_cast<char>(byte);
-    return byte != SchemaTextReader::kNone && (IsAsciiLetter(c) || IsAsciiDigit(c) || c == '.');
+    return byte != SchemaTextReader::kNone &&
+           (IsAsciiLetter(c) || IsAsciiDigit(c) || c == '.' || c == '_');
 }
 
 bool IsBlankByte(int byte) {

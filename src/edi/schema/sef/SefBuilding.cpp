@@ -1,4 +1,6 @@
 // From the definitions of a SEF file to transaction sets.
+#include <utility>
+
 #include "edi/schema/sef/SefReader.h"
 
 namespace {
@@ -104,7 +106,7 @@ int SefReader::BuildSegment(const SefSetNode& reference, SchemaSegment& segment)
         definition->built[mask] = codesDependOnPlace_ ? nullptr : elements;
     }
     segment.ShareElements(std::move(elements));
-    return BuildRules(definition->rules, tag, segment.rules);
+    return BuildRules(definition->rules, tag, segment.Elements(), segment.rules);
 }
 
 int SefReader::BuildElements(const SefGroupDef& definition, const SefMask* mask,
@@ -186,10 +188,11 @@ int SefReader::BuildComposite(const SefElementRef& reference, const SefMaskEntry
             ApplyBounds(*entry, component);
         }
     }
-    return BuildRules(definition->rules, id, composite.rules);
+    return BuildRules(definition->rules, id, composite.components, composite.rules);
 }
 
 int SefReader::BuildRules(const std::vector<SefRuleDef>& definitions, std::string_view prefix,
+                          const std::vector<SchemaElement>& elements,
                           std::vector<SchemaRule>& rules) {
     for (const SefRuleDef& definition : definitions) {
         RETURN_IF_ERROR(load_.CountObjects(
@@ -199,7 +202,10 @@ int SefReader::BuildRules(const std::vector<SefRuleDef>& definitions, std::strin
         for (const std::string_view subject : definition.subjects) {
             // EDIFACT numbers the places in tens: 020 is the second one.
             const int position = ToInt(file_.isEdifact ? subject.substr(0, 2) : subject);
-            rule.AddSubject(MakePositionName(prefix, position));
+            const bool exists = position >= 1 && std::cmp_less_equal(position, elements.size());
+            rule.subjects.push_back(exists ? elements[position - 1].id
+                                           : MakePositionName(prefix, position));
+            rule.positions.push_back(position);
         }
     }
     return 0;

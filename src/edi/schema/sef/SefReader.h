@@ -73,7 +73,9 @@ private:
     [[nodiscard]] int BuildComposite(const SefElementRef& reference, const SefMaskEntry* mask,
                                      SchemaElement& composite);
     [[nodiscard]] int BuildRules(const std::vector<SefRuleDef>& definitions,
-                                 std::string_view prefix, std::vector<SchemaRule>& rules);
+                                 std::string_view prefix,
+                                 const std::vector<SchemaElement>& elements,
+                                 std::vector<SchemaRule>& rules);
 
     SchemaLoad& load_;
     SefFile file_;
