@@ -12,7 +12,6 @@ constexpr Failure kIncompleteSegment{1014, "Invalid input: Document contains inc
 constexpr Failure kOpenTransaction{1015,
                                    "Invalid input: Document contains an open transaction set."};
 constexpr Failure kOpenGroup{1015, "Invalid input: Document contains an open functional group."};
-constexpr Failure kOpenInterchange{1015, "Invalid input: Document contains an open interchange."};
 
 int CountIn(const EdiSegment& trailer) {
     const EdiElement count = trailer.GetElement(0);
@@ -77,23 +76,35 @@ void EdiInputEngine::ResetParseState() {
     interchangeOpen_ = false;
     groupOpen_ = false;
     transactionOpen_ = false;
+    cutOff_ = {};
     parser_.ResetState();
 }
 
 int EdiInputEngine::CheckEndOfInput() {
     RETURN_IF_ERROR(CheckBusy());
-    if (!Trimmed(parser_.GetPendingText()).empty()) {
+    if (!SkipFiller(parser_.GetPendingText()).empty()) {
         return ReportFailure(kIncompleteSegment);
     }
-    // A structure that ends without a trailer is never seen to be complete.
-    if (transactionOpen_ && Standard().HasTransactionTrailer()) {
+    // A structure that ends without a trailer is never seen to be complete; a schema can at least
+    // tell that it is not.
+    if (((transactionOpen_ || cutOff_.transaction) && Standard().HasTransactionTrailer()) ||
+        parser_.MessageIsIncomplete()) {
         return ReportFailure(kOpenTransaction);
     }
-    if (groupOpen_) {
+    if (groupOpen_ || cutOff_.group) {
         return ReportFailure(kOpenGroup);
     }
-    return interchangeOpen_ && Standard().HasInterchangeTrailer() ? ReportFailure(kOpenInterchange)
-                                                                  : 0;
+    return cutOff_.interchange || (interchangeOpen_ && Standard().HasInterchangeTrailer())
+               ? ReportFailure(kOpenInterchange)
+               : 0;
+}
+
+// What is open at this level and below it can no longer get its own trailer. A later one would only
+// seem to end it.
+void EdiInputEngine::NoteCutOff(Envelope level) {
+    cutOff_.transaction |= transactionOpen_;
+    cutOff_.group |= groupOpen_ && level <= Envelope::GroupHeader;
+    cutOff_.interchange |= interchangeOpen_ && level == Envelope::InterchangeHeader;
 }
 
 // --- What the parser reports ---
@@ -117,6 +128,7 @@ int EdiInputEngine::CheckTrailerControlNumber(const EdiSegment& trailer, const c
 }
 
 int EdiInputEngine::StartInterchange(EdiSegment& header) {
+    NoteCutOff(Envelope::InterchangeHeader);
     interchangeOpen_ = true;
     ByteString controlNumber;
     if (Standard().GetInterchangeControlNumber(header, controlNumber) != 0) {
@@ -127,6 +139,7 @@ int EdiInputEngine::StartInterchange(EdiSegment& header) {
 }
 
 int EdiInputEngine::StartFunctionalGroup(EdiSegment& header) {
+    NoteCutOff(Envelope::GroupHeader);
     groupOpen_ = true;
     ByteString controlNumber;
     const int code = Standard().GetGroupControlNumber(header, controlNumber);
@@ -142,6 +155,7 @@ int EdiInputEngine::StartFunctionalGroup(EdiSegment& header) {
 }
 
 int EdiInputEngine::StartTransaction(EdiSegment& header) {
+    NoteCutOff(Envelope::TransactionHeader);
     transactionOpen_ = true;
     ByteString controlNumber;
     ByteString type;
@@ -179,6 +193,7 @@ int EdiInputEngine::EndTransaction(EdiSegment& trailer) {
 }
 
 int EdiInputEngine::EndFunctionalGroup(EdiSegment& trailer) {
+    NoteCutOff(Envelope::TransactionHeader);
     groupOpen_ = false;
     ByteString controlNumber;
     RETURN_IF_ERROR(
@@ -189,6 +204,7 @@ int EdiInputEngine::EndFunctionalGroup(EdiSegment& trailer) {
 }
 
 int EdiInputEngine::EndInterchange(EdiSegment& trailer) {
+    NoteCutOff(Envelope::GroupHeader);
     interchangeOpen_ = false;
     ByteString controlNumber;
     RETURN_IF_ERROR(

@@ -28,7 +28,8 @@ public:
     const ByteString& GetInputFile() const { return inputFile_; }
     [[nodiscard]] int SetInputFile(const char* path) { return inputFile_.AssignStr(path); }
 
-    // 1014 inside a segment, 1015 inside an envelope that should have a trailer.
+    // 1014 inside a segment, 1015 for an envelope that has not got its trailer, here or earlier,
+    // and for a message without trailer that lacks what its schema requires.
     [[nodiscard]] int CheckEndOfInput();
 
 protected:
@@ -70,6 +71,7 @@ protected:
     bool interchangeOpen_ = false;
 
 private:
+    void NoteCutOff(Envelope level);
     int CheckTrailerControlNumber(const EdiSegment& trailer, const char* missing,
                                   ByteString& controlNumber);
     int ReportMissingControlNumber(const EdiSegment& segment, std::string_view text,
@@ -78,4 +80,9 @@ private:
     bool busy_ = false;
     bool groupOpen_ = false;
     bool transactionOpen_ = false;
+    struct {
+        bool transaction = false;
+        bool group = false;
+        bool interchange = false;
+    } cutOff_;
 };

@@ -2,9 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <random>
 
 #include "edi/ParserLog.h"
+#include "edi/SchemaText.h"
 #include "edi/engine/standards/EdifactStandard.h"
 #include "edi/engine/standards/X12Standard.h"
 
@@ -44,6 +46,53 @@ const struct Fixture {
      "\xEF\xBB\xBF"
      "51102110259012323625   00022000232401 231\r\n51203x\r\n51901 end"},
 };
+
+// Writes down the structure: "<" or ">" and the tag for what starts or ends, other segments with
+// their values, "!" and a code for a finding, "=" and a code for a failure.
+class StructureLog : public ParserLog {
+public:
+    using ParserLog::ParserLog;
+
+    int StartInterchange(EdiSegment& s) override { return Note("<", s.Tag()); }
+    int EndInterchange(EdiSegment& s) override { return Note(">", s.Tag()); }
+    int StartFunctionalGroup(EdiSegment& s) override { return Note("<", s.Tag()); }
+    int EndFunctionalGroup(EdiSegment& s) override { return Note(">", s.Tag()); }
+    int StartTransaction(EdiSegment& s) override {
+        return Note("<", s.Tag() == "TXS" ? ShowSegment(s) : s.Tag());
+    }
+    int EndTransaction(EdiSegment& s) override { return Note(">", s.Tag()); }
+    int Segment(EdiSegment& s) override { return Note("", ShowSegment(s)); }
+    int Report(const ValidationWarning& w) override { return Note("!", std::to_string(w.code)); }
+    int Note(std::string_view mark, std::string_view text) {
+        events.append(events.empty() ? "" : " ").append(mark).append(text);
+        return 0;
+    }
+
+    std::string events;
+};
+
+struct StructureCase {
+    std::string input;
+    std::string events;
+    std::shared_ptr<const SchemaTransactionSet> schema = nullptr;
+};
+
+void ExpectStructures(StandardId standard, std::initializer_list<StructureCase> cases) {
+    for (const StructureCase& c : cases) {
+        for (const std::size_t blockLength : {std::string::npos, std::size_t{1}, std::size_t{5}}) {
+            StructureLog log(standard);
+            log.schema = c.schema;
+            if (const int code = log.Parse(c.input, [&] { return blockLength; })) {
+                log.Note("=", std::to_string(code));
+            }
+            EXPECT_EQ(log.events, c.events)
+                << testing::PrintToString(c.input) << " in blocks of " << blockLength;
+        }
+    }
+}
+
+const std::string kMark(kByteOrderMark);
+const std::string kNuls(5, '\0');
 
 }  // namespace
 
@@ -135,7 +184,7 @@ TEST(EdiParserTest, ReadsEachHl7MessageByItsOwnDelimiters) {
 TEST(EdiParserTest, FindsTheEndOfUnusualIsaHeaders) {
     const std::string padded(kIsa);
     const std::string body = "GS*PO*S1*R1*20260709*1200*1*X*005010~GE*0*1~IEA*1*000000001~";
-    const std::string unpadded = "ISA*00**00**ZZ*S*ZZ*R*260709*1200*^*00501*1*0*P*:~";
+    const std::string unpadded = "ISA*00**00**ZZ*S*ZZ*R*260709*1200*^*00501*000000001*0*P*:~";
     std::string overlong = padded;
     overlong.insert(padded.find("*260709"), " ");
     const struct {
@@ -165,6 +214,7 @@ TEST(EdiParserTest, FindsTheEndOfUnusualIsaHeaders) {
         EXPECT_STREQ(log.owner.LastErrorText(), c.text);
         EXPECT_EQ(log.log.find("EndInterchange IEA[1][000000001]") != std::string::npos,
                   c.code == 0);
+        EXPECT_TRUE(c.code != 0 || log.findings.empty()) << log.findings;
     }
 }
 
@@ -220,4 +270,134 @@ TEST(EdiParserTest, ReadsHostileHeadersInLinearTime) {
     }
     ParserLog log(StandardId::Hl7);
     EXPECT_EQ(log.Parse(header + "\r"), 1102);
+}
+
+TEST(EdiParserTest, KeepsHl7MessagesApart) {
+    const std::string msh = "MSH|^~\\&|||||||ADT^A01|1|P|2.5";
+    const std::string hashed = "MSH#^~\\&#######ADT^A01#2#P#2.5\rPID#B\r";
+    const std::string a = msh + "\rPID|A";
+    const std::string b = msh + "\rPID|B\r";
+    const std::string one = "<FHS <MSH PID[B] >TXE >FTS";
+    const std::string two = "<FHS <MSH PID[A] >TXE <MSH PID[B] >TXE >FTS";
+    ExpectStructures(
+        StandardId::Hl7,
+        {
+            {a + "\r" + kMark + b, two},
+            {a + "\r\x1A" + b, two},
+            {a + "\r" + kNuls + b, two},
+            {"\x0B" + a + "\r\x1C\r\x0B" + b + "\x1C\r", two},
+            {a + "\r" + hashed, two},
+            {a + "\rPV1\r" + hashed, two},
+            {a + "\n" + b, two},
+            {a + "\n\n" + kMark + b, two},
+            {a + "\n" + hashed, two},
+            {a + "\r\n" + b + "\n", two},
+            {msh + "\nPID|A\n" + kMark + b, two},
+            // Any other LF stays in its value.
+            {a + "\nMSH is\nPID|\nMS", "<FHS <MSH PID[A\nMSH is\nPID][\nMS] >TXE >FTS"},
+            {a + "\rMSH|^~\\&|\rPID|B\r", "<FHS <MSH PID[A] =1102"},
+            {a + "\rMSH", "<FHS <MSH PID[A] =1102"},
+            // First lines that are no header
+            {"Note\r" + b, one},
+            {"Note\n" + b, one},
+            {"MSH|^~\\&|\r" + b, one},
+            // Lines without a field separator
+            {a + "\rcells were excluded\rZZ\r", "<FHS <MSH PID[A] cellswereexcluded[] >TXE >FTS"},
+            {"FHS|^~\\&\rBHS|^~\\&\r" + b + "BTS\rFTS", "<FHS <BHS <MSH PID[B] >TXE >BTS >FTS"},
+            // Batches
+            {"FHS|^~\\&\rBHS|^~\\&\r" + b + "BTS|1\nBHS|^~\\&\r" + b + "BTS|\rFTS|2\r",
+             "<FHS <BHS <MSH PID[B] >TXE >BTS <BHS <MSH PID[B] >TXE >BTS >FTS"},
+            {b + "BHS|^~\\&\r" + b + "BTS|2\r",
+             "<FHS <MSH PID[B] >TXE <BHS <MSH PID[B] >TXE >BTS !2 >FTS"},
+            {b + "FHS|^~\\&\r" + b + "FTS|\r", one + " " + one},
+            // What senders write into the header
+            {"MSH|^~\\&|^1.2.3^ISO||||||ADT^A01|1|P|2.5|||||USA|UNICODE UTF-8~8859/1\rPID|B\r",
+             one},
+            // What the end of a message leaves out
+            {msh + "\rEVN|1\r", "<FHS <MSH EVN[1] !30 !31 >TXE >FTS",
+             SchemaText::Parse("MSH EVN PID NK1? L{PV1}")},
+            {msh + "\rORC|1\r" + msh + "\r", "<FHS <MSH ORC[1] !30 >TXE <MSH >TXE >FTS",
+             SchemaText::Parse("MSH L[0,9]{ORC NTE? OBR}")},
+        });
+}
+
+TEST(EdiParserTest, ReadsNoInterchangeWithoutItsHeader) {
+    const std::string isa(kIsa);
+    const std::string x12 = X12("ST*850*1~SE*2*1~");
+    const std::string x12Read = "<ISA <ST >SE >IEA";
+    std::string other = x12;
+    std::ranges::replace(other, '*', '|');
+    std::string lines = X12("ST*850*1~HL~~SE*3*1~");
+    std::ranges::replace(lines, '~', '\n');
+    const auto group = [](const std::string& date, const std::string& version) {
+        return X12("GS*PO*S1*R1*" + date + "*1200*1*X*" + version + "~GE*0*1~");
+    };
+    ExpectStructures(StandardId::X12,
+                     {
+                         {x12 + "\x1A" + other + kNuls + "\f" + kMark + x12 + "\x1A",
+                          x12Read + " " + x12Read + " " + x12Read},
+                         {"Note\n" + x12, "=1102"},
+                         {x12.substr(isa.size()), "=1102"},
+                         {x12 + "~" + x12, x12Read + " =1102"},
+                         {isa + x12, "<ISA =1015"},
+                         {isa + "ST*850*1~\r\n" + kMark + other, "<ISA <ST =1015"},
+                         {isa + "I SA" + x12.substr(3, 101) + ">~", "<ISA =1015"},
+                         {X12("ST*850*1~ISAX*1~SE*3*1~"), "<ISA <ST ISAX[1] >SE >IEA"},
+                         {lines, "<ISA <ST HL[] >SE >IEA"},
+                         {group("970501", "003010"), "<ISA <GS >GE >IEA"},
+                         {group("970501", "004010"), "<ISA <GS !11 >GE >IEA"},
+                         {group("9705011", "003010"), "<ISA <GS !11 >GE >IEA"},
+                     });
+    const std::string unb = "UNB+UNOC:3+A+B+260709:1200+7'";
+    const std::string edifact = unb + "UNZ+0+7'";
+    ExpectStructures(StandardId::Edifact,
+                     {
+                         {"\x1A"
+                          "UNA:+.? '" +
+                              kNuls + edifact + "\f" + edifact,
+                          "<UNB >UNZ <UNB >UNZ"},
+                         {"Note\nUNA:+.? '" + edifact, "=1102"},
+                         {"UNBIND\n" + edifact, "=1102"},
+                         {"UNA:+.?'" + edifact, "=1102"},
+                         {"UNA:+.? 'UNH+1+A:D:96A:UN'", "=1102"},
+                         {unb + "UNH+1+A:D:96A:UN'BGM+220'" + edifact, "<UNB <UNH BGM[220] =1015"},
+                         {unb + "UNA|^.! ~UNB^UNOC|3^A^B^260709|1200^7~", "<UNB =1015"},
+                     });
+    const std::string stx = "STX=ANA:1+S:S+R:R+260709:120000+X'";
+    ExpectStructures(StandardId::Tradacoms,
+                     {
+                         {stx + "END=0'\x1A" + stx + "END=0'", "<STX >END <STX >END"},
+                         {"Note\n" + stx, "=1102"},
+                         {stx + stx, "<STX =1015"},
+                     });
+}
+
+TEST(EdiParserTest, KeepsVdaMessagesApart) {
+    auto schema = std::make_shared<SchemaTransactionSet>();
+    for (const char* tag : {"511", "512", "519"}) {
+        SchemaSegment& record = schema->AddChild(std::make_unique<SchemaSegment>());
+        record.name = tag;
+        record.AddSimpleElement("Version", SchemaDataType::N, 2, 2, false);
+        record.AddSimpleElement("Amount", SchemaDataType::N, 3, 3, false);
+    }
+    schema->Freeze();
+    const std::string whole = "51102-0151202-0251902-03";
+    const std::string start = "<TXS[511][02][] 511[02][-01] ";
+    const std::string wholeRead = start + "512[02][-02] 519[02][-03] >TXE >IXE";
+    ExpectStructures(
+        StandardId::Vda,
+        {
+            {"51102-0151202-02", "<IXS " + start + "512[02][-02] !30 >TXE >IXE", schema},
+            {"51102-0151202-02" + whole, "<IXS " + start + "512[02][-02] !30 >TXE " + wholeRead,
+             schema},
+            {"51102-01" + whole, "<IXS " + start + "!30 !30 >TXE " + wholeRead, schema},
+            // A record that the schema does not have
+            {"51102-01\n51502long\n51902-03\n" + whole,
+             "<IXS " + start + "!30 !30 515[02long] 519[02-03] >TXE " + wholeRead, schema},
+            {"51102-0151502-0251902-03" + whole,
+             "<IXS " + start + "!30 !30 515[02-02] 519[02-03] >TXE " + wholeRead, schema},
+            {" \x1A" + whole, "<IXS " + wholeRead, schema},
+            {" 51102" + std::string(23, 'x') + "00024\nX\n",
+             "<IXS <TXS[511][02][00024] 511[02" + std::string(23, 'x') + "00024] X[] >TXE >IXE"},
+        });
 }

@@ -5,6 +5,7 @@
 #include <functional>
 
 #include "TempFolder.h"
+#include "edi/SchemaText.h"
 #include "edi/schema/SchemaModel.h"
 
 namespace {
@@ -54,6 +55,12 @@ public:
     TestReader() { SetSink(this); }
 
     void AddSchema() { schemas_.RegisterTransactionSet(OrderSchema(), {}); }
+    void AddSchema(std::string_view nodes, const char* version, const char* type) {
+        SchemaSettings settings;
+        EXPECT_EQ(settings.schemaVersion.AssignStr(version) + settings.schemaType.AssignStr(type),
+                  0);
+        schemas_.RegisterTransactionSet(SchemaText::Parse(nodes), settings);
+    }
     int ParseText(std::string_view text) {
         EXPECT_EQ(SetInputData(std::string(text).c_str()), 0);
         return Parse();
@@ -173,6 +180,38 @@ TEST(EdiReaderTest, TextInPiecesIsOneDocumentAndTellsHowItEnds) {
         start = end;
     }
     EXPECT_EQ(pieces.log, whole.log);
+}
+
+TEST(EdiReaderTest, RemembersWhatNeverGotItsTrailer) {
+    const std::string group = "GS*PO*S1*R1*20260709*1200*1*X*005010~";
+    const std::string msh = "MSH|^~\\&|||||||ADT^A01|1|P|2.5\r";
+    const struct {
+        StandardId standard;
+        std::string input;
+        const char* open;
+    } kCases[] = {
+        {StandardId::X12, X12("ST*850*1~BEG*00~ST*850*2~BEG*00~SE*3*2~"), "transaction set."},
+        {StandardId::X12, X12("ST*850*1~") + kOrder, "transaction set."},
+        {StandardId::X12, std::string(kIsa) + group + "IEA*1*000000001~" + kOrder, "group."},
+        {StandardId::X12, X12(group), "group."},
+        {StandardId::X12, kOrder + "\r\n\x1A", nullptr},
+        {StandardId::Hl7, "FHS|^~\\&\rFHS|^~\\&\rFTS|0\r", "interchange."},
+        // No trailer is built for the last message of a text, but its schema tells.
+        {StandardId::Hl7, msh + "EVN|1\r", "transaction set."},
+        {StandardId::Hl7, msh + "EVN|1\rPID|1\r\x1C\r", nullptr},
+    };
+    for (const auto& c : kCases) {
+        SCOPED_TRACE(c.input);
+        TestReader reader;
+        ASSERT_EQ(reader.SelectStandard(static_cast<int>(c.standard)), 0);
+        reader.AddSchema("MSH EVN PID NTE?", "2.5", "ADT_A01");
+        EXPECT_EQ(reader.ParseText(c.input), 0);
+        EXPECT_EQ(reader.CheckEndOfInput(), c.open == nullptr ? 0 : 1015);
+        EXPECT_TRUE(c.open == nullptr || std::string_view(reader.LastErrorText()).ends_with(c.open))
+            << reader.LastErrorText();
+        EXPECT_EQ(reader.Reset(), 0);
+        EXPECT_EQ(reader.CheckEndOfInput(), 0);
+    }
 }
 
 TEST(EdiReaderTest, StandardsWithoutTrailersNeedNone) {
@@ -297,6 +336,9 @@ TEST(EdiReaderTest, AnswersItsSettings) {
     // Number 9 selects nothing: the reader still reads X12.
     EXPECT_EQ(reader.ParseText(kOrder), 0);
     EXPECT_EQ(reader.log.rfind("StartInterchange ISA", 0), 0U);
+
+    EXPECT_EQ(reader.Reset(), 0);
+    EXPECT_EQ(reader.Configure("CrossFieldValidationEnabled"), "1");
 
     reader.AddSchema();
     reader.AddSchema();

@@ -42,13 +42,14 @@ std::string Scan(std::string_view input, const EdiDelimiters& delimiters, unsign
         EXPECT_EQ(scanner.Scan(piece, text.size(), used, step), 0);
         text += piece.substr(0, used);
         input.remove_prefix(used);
-        if (step == EdiSegmentScanner::Step::SegmentRead) {
+        if (step == EdiSegmentScanner::Step::SegmentRead ||
+            step == EdiSegmentScanner::Step::BareTagRead) {
             EXPECT_EQ(scanner.TakeSegment(text, segment), 0);
             out += ShowSegment(segment) + "\n";
             text.clear();
         }
     }
-    if (scanner.Flush(text.size())) {
+    if (scanner.Flush(text.size()) == EdiSegmentScanner::Step::SegmentRead) {
         EXPECT_EQ(scanner.TakeSegment(text, segment), 0);
         out += ShowSegment(segment) + "\n";
     }
@@ -82,11 +83,18 @@ TEST(EdiTokenizerTest, CutsSegmentsAsTheStandardsWant) {
         {Of(StandardId::Edifact), "FTX+a??b?+c+d?::e?'f'UNT+1", "FTX[a?b+c][d:^e'f]\nUNT[1]\n"},
         // The tag separator has no meaning behind the tag.
         {Of(StandardId::Tradacoms), "CLO=5:A=B+x=y'\nMTR=3'", "CLO[5^A=B][x=y]\nMTR[3]\n"},
-        {hl7, "PID|1|A&B^C|D&E|F^G&H\rPV1\r\rNTE|\r", "PID[1][(A&B)^C][D&E][F^(G&H)]\nNTE[]\n"},
+        {hl7, "PID|1|A&B^C|D&E|F^G&H\rPV1\r\rNTE|\r",
+         "PID[1][(A&B)^C][D&E][F^(G&H)]\nPV1[]\nNTE[]\n"},
         {hl7, "OBX|Smith \\T\\ Jones|\\F\\\\S\\\\R\\\\E\\|a\\X0D\\b|\\.br\\|\\H\\x\\N\\\r",
          "OBX[Smith & Jones][|^~\\][a\rb][\\.br\\][\\H\\x\\N\\]\n"},
-        // Escapes that are not closed before the next delimiter: the next byte is literal.
-        {hl7, "OBX|C:\\Nota|\\|x|\\&y|z\\F|\r", "OBX[C:Nota][|x][&y][zF][]\n"},
+        // Unknown sequences stay, and their end hides nothing; so does an escape that begins none.
+        {hl7, R"(OBX|C:\temp\a.pdf|C:\DATA\|a\P\^b|1\2|z\F|a\X0A\b)",
+         R"(OBX[C:\temp\a.pdf][C:\DATA\][a\P\^b][1\2][z\F][a)"
+         "\nb]\n"},
+        // Directly before a delimiter or another one, it releases that.
+        {hl7, R"(OBX|\|x|\&y|a\\b|\\|\a\\|c)",
+         R"(OBX[|x][&y][a\b][\][\a\|c])"
+         "\n"},
         {hl7, "OBX|X:\\\rNTE|1\r", "OBX[X:\\]\nNTE[1]\n"},  // but the segment still ends
         {hl7, "OBX|\\T\\&b^\\S\\&d\r", "OBX[(&&b)^(^&d)]\n"},
     };

@@ -103,7 +103,17 @@ TEST(SchemaCursorTest, FollowsTheSchema) {
         {"ST REF[2,3] N1 SE", "REF N1 SE", "REF !33=REF N1 SE"},
         {"ST L[2,3]{N1} SE", "N1 SE", "<L N1 > !33=N1 SE"},
 
-        // What the schema does not have ends its use.
+        // A full child leaves the segment to a later one, unless something required is between.
+        {"ST A:UNS L[0,9]{NAD} B:UNS SE", "UNS UNS SE", "A B SE"},
+        {"ST A{N1} B{X:N1} SE", "N1 N1 SE", "<A N1 > <B X > SE"},
+        {"ST A:UNS NAD B:UNS SE", "UNS UNS NAD UNS SE", "A A !32=UNS NAD B SE"},
+        {"ST A:NM1=85@10 B:NM1=87@10 C:NM1?@20 SE@30", "NM1*85 NM1*87 NM1*87 SE", "A B C SE"},
+
+        // What the schema does not have ends its use, and never in silence.
+        {"ST BEG L[0,9]{PO1} SE?", "BEG PO1 ZZZ PO1 SE", "BEG <L PO1 > !30=SE ?ZZZ ?PO1 ?SE"},
+        {"ST BEG", "BEG ZZZ SE", "BEG !30=SE ?ZZZ ?SE"},
+        {"ST BEG", "BEG SE", "BEG ?SE"},
+        {"ST BEG SE?", "BEG SE*3*1 ST*850*2 BEG SE", "BEG SE BEG SE"},
         {"ST L{N1 N2} N3 SE", "N1 ZZ N3 SE", "<L N1 !30=N2 > !30=N3 !30=SE ?ZZ ?N3 ?SE"},
         {"ST N1 N3 SE", "N3 N1 SE", "!30=N1 N3 !30=SE ?N1 ?SE"},
     };

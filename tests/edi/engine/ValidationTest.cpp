@@ -110,6 +110,11 @@ TEST(ValidationTest, ReportsWhatDoesNotFitTheDefinition) {
          "11 at 1 /5: Value for field E4.2.1 has length (3) outside of range [1,2].\n"},
         {"N1*ST***A:B", "13 at 2 /1: Component E4.2.2 is required, but it's missing.\n",
          "13 at 2 /1: Sub component E4.2.2 is required, but it's missing.\n"},
+        // An optional composite is passed over only when all of it is empty.
+        {"N1*ST**:*:&", "", ""},
+        {"N1*ST***:&C",
+         "11 at 2 /4: Value for field E4.2.1 has length (0) outside of range [1,2].\n",
+         "11 at 1 /4: Value for field E4.2.1 has length (0) outside of range [1,2].\n"},
         // Elements too many
         {"N1*ST*****X",
          "14 at 5 /13: Element N105 is not defined in the schema, but is present.\n"
@@ -127,7 +132,7 @@ TEST(ValidationTest, ReportsWhatDoesNotFitTheDefinition) {
 
         segment.BindDefinition(&definition);
         Findings elements;
-        EXPECT_EQ(ValidateSegmentElements(segment, &elements, true), 0);
+        EXPECT_EQ(ValidateSegmentElements(segment, &definition, &elements, true), 0);
         EXPECT_EQ(elements.text, c.elements == nullptr ? c.structure : c.elements);
     }
 }
@@ -148,7 +153,7 @@ TEST(ValidationTest, ReportsTheNextMissingElementAndATrailingSeparator) {
         {"N1*A*B", false, missing},
         {"N1*A*", false, trailing + missing},
         {"N1*A*", true, missing},
-        {"N1*A", false, ""},
+        {"N1*A", false, "10 at 2 /1: Data Element E3 is required, but it's missing.\n"},
         {"N1*A*B*", false,
          "10 at 4 /1: Data Element E4 is required, but "
          "it's missing.\n"},
@@ -158,8 +163,46 @@ TEST(ValidationTest, ReportsTheNextMissingElementAndATrailingSeparator) {
         EdiSegment segment = ReadSegment(c.segment);
         segment.BindDefinition(&definition);
         Findings findings;
-        EXPECT_EQ(ValidateSegmentElements(segment, &findings, c.allowTrailing), 0);
+        EXPECT_EQ(ValidateSegmentElements(segment, &definition, &findings, c.allowTrailing), 0);
         EXPECT_EQ(findings.text, c.findings);
+    }
+}
+
+TEST(ValidationTest, CountsDigitsAndLooksPastOptionalComponents) {
+    SchemaSegment definition;
+    definition.AddSimpleElement("N", SchemaDataType::N, 2, 3, true);
+    definition.AddSimpleElement("R", SchemaDataType::R, 1, 3, true);
+    SchemaElement& composite = definition.AddComposite("C", true);
+    composite.AddComponent(SchemaDataType::AN, 1, 3, true);
+    composite.AddComponent(SchemaDataType::AN, 1, 3, true);
+    composite.AddComponent(SchemaDataType::AN, 1, 3, false);
+    static constexpr struct {
+        const char *segment, *findings;
+    } kCases[] = {
+        {"N1*-123*-1,23", ""},
+        {"N1*-1", "11 at 1 /4: Value for field N has length (1) outside of range [2,3].\n"},
+        {"N1**1.2.3", "11 at 2 /5: Value for field R has length (4) outside of range [1,3].\n"},
+        {"N1***::-1.2", "11 at 3 /5: Value for field C.3 has length (4) outside of range [1,3].\n"},
+        {"N1***A", "13 at 3 /1: Component C.3 is required, but it's missing.\n"},
+    };
+    for (const auto& c : kCases) {
+        Findings findings;
+        EXPECT_EQ(ValidateSegmentStructure(ReadSegment(c.segment), &definition, &findings), 0);
+        EXPECT_EQ(findings.text, c.findings) << c.segment;
+    }
+}
+
+TEST(ValidationTest, TellsSubjectsOfOneNameApartByTheirPositions) {
+    SchemaSegment definition;
+    definition.AddComposite("C1", true);
+    definition.AddComposite("C1", true);
+    definition.rules.push_back({SchemaRule::Exclusion, {"C1", "C1"}, {1, 2}});
+    for (const auto& [text, isBroken] : {std::pair("N1**x", false), std::pair("N1*x*y", true)}) {
+        EdiSegment segment = ReadSegment(text);
+        segment.BindDefinition(&definition);
+        Findings findings;
+        EXPECT_EQ(ValidateSegmentRules(segment, &findings), 0);
+        EXPECT_EQ(findings.text.starts_with("42"), isBroken) << text;
     }
 }
 

@@ -1,10 +1,17 @@
 #include "edi/engine/parser/EdiFixedTokenizer.h"
 
-#include "edi/engine/standards/EdiStandard.h"
+#include <utility>
+
+#include "edi/engine/parser/HeaderLookahead.h"
 #include "edi/schema/SchemaModel.h"
 #include "runtime/text/TextHelpers.h"
 
 void EdiFixedTokenizer::Reset() {
+    ForgetRecord();
+    lengthBefore_ = -1;
+}
+
+void EdiFixedTokenizer::ForgetRecord() {
     definition_ = nullptr;
     recordLength_ = -1;
     escapePending_ = false;
@@ -17,30 +24,38 @@ void EdiFixedTokenizer::SetRecordDefinition(const SchemaSegment* definition) {
     recordLength_ = definition == nullptr ? -1 : definition->GetRecordLength();
 }
 
+void EdiFixedTokenizer::KeepRecordLength() {
+    recordLength_ = lengthBefore_;
+}
+
+EdiFixedTokenizer::Step EdiFixedTokenizer::PutTagByte(char byte, bool literal) {
+    if (!literal && IsBlankChar(byte)) {
+        return Step::More;
+    }
+    tag_.push_back(byte);
+    if (tag_ == kByteOrderMark) {
+        tag_.clear();
+    }
+    return tag_.size() == tagLength_ ? Step::TagRead : Step::More;
+}
+
 EdiFixedTokenizer::Step EdiFixedTokenizer::Put(char byte) {
-    const bool inTag = tag_.size() < tagLength_;
+    const bool literal = std::exchange(escapePending_, false);
+    if (!literal && (byte == '\r' || byte == '\n')) {
+        // A line that is shorter than a tag is a record too: it would be lost otherwise.
+        lengthBefore_ = recordLength_ = -1;
+        return tag_.empty() ? Step::More : Step::SegmentRead;
+    }
+    if (tag_.empty() && IsFillerByte(byte)) {
+        return Step::More;
+    }
     // With no release character set, a NUL is one, as in every standard.
-    if (byte == '\0' && !escapePending_) {
+    if (byte == '\0' && !literal) {
         escapePending_ = true;
         return Step::More;
     }
-    const bool literal = escapePending_;
-    escapePending_ = false;
-    if (inTag) {
-        if (!literal && IsBlankChar(byte)) {
-            if (byte == '\r' || byte == '\n') {
-                tag_.clear();
-            }
-            return Step::More;
-        }
-        tag_.push_back(byte);
-        if (tag_ == kByteOrderMark) {
-            tag_.clear();
-        }
-        return tag_.size() == tagLength_ ? Step::TagRead : Step::More;
-    }
-    if (!literal && (byte == '\r' || byte == '\n')) {
-        return Step::SegmentRead;
+    if (tag_.size() < tagLength_) {
+        return PutTagByte(byte, literal);
     }
     text_.push_back(byte);
     if (recordLength_ > 0 && text_.size() >= static_cast<std::size_t>(recordLength_)) {
@@ -63,6 +78,8 @@ int EdiFixedTokenizer::TakeSegment(EdiSegment& segment) {
     if (code == 0) {
         code = segment.AddElement(text_);
     }
-    Reset();
+    lastRecord_.assign(tag_).append(text_);
+    lengthBefore_ = recordLength_;
+    ForgetRecord();
     return code;
 }

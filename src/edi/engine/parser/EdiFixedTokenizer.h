@@ -19,7 +19,10 @@ public:
     void SetTagLength(int length) { tagLength_ = static_cast<std::size_t>(length); }
     // For the record in progress. Without a length it ends with the line.
     void SetRecordDefinition(const SchemaSegment* definition);
-    // Forgets a record in progress.
+    // For a record in progress that has no definition. Where no line end stands before it, none
+    // will end it either, and it is as long as the one before.
+    void KeepRecordLength();
+    // Forgets all that was read.
     void Reset();
 
     Step Put(char byte);
@@ -30,12 +33,19 @@ public:
     std::string_view Text() const { return text_; }
     // Hands over the record that was read.
     [[nodiscard]] int TakeSegment(EdiSegment& segment);
+    // The record that was handed over last, with its tag.
+    std::string_view LastRecord() const { return lastRecord_; }
 
 private:
+    void ForgetRecord();
+    Step PutTagByte(char byte, bool literal);
+
     std::size_t tagLength_ = 3;
     const SchemaSegment* definition_ = nullptr;
     int recordLength_ = -1;
+    int lengthBefore_ = -1;  // of the record before; -1 behind a line end
     bool escapePending_ = false;
     std::string tag_;
     std::string text_;
+    std::string lastRecord_;
 };

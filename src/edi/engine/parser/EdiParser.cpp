@@ -1,6 +1,24 @@
 #include "edi/engine/parser/EdiParser.h"
 
+#include <algorithm>
+#include <utility>
+
 #include "edi/schema/SchemaModel.h"
+#include "runtime/text/TextHelpers.h"
+
+namespace {
+
+using Answer = HeaderLookahead::Answer;
+
+// Up to the first line feed behind the bytes to pass, and never empty. It looks only as far as most
+// segments are long: a block may have no line feed at all.
+std::string_view UpToLineFeed(std::string_view block, std::size_t passed) {
+    constexpr std::size_t kWindow = 256;
+    block = block.substr(0, passed + kWindow);
+    return block.substr(0, block.find('\n', std::max<std::size_t>(passed, 1)));
+}
+
+}  // namespace
 
 EdiParser::EdiParser(ObjectBase& owner, EdiParserListener& listener, ValidationReportHook& hook)
     : owner_(owner), listener_(listener), hook_(hook) {
@@ -14,6 +32,7 @@ EdiParser::~EdiParser() = default;
 
 void EdiParser::SetStandard(EdiStandard* standard) {
     standard_ = standard;
+    lookahead_.SetStandard(*standard);
     if (standard_->GetFixedTagLength() > 0) {
         records_.SetTagLength(standard_->GetFixedTagLength());
     }
@@ -26,6 +45,8 @@ void EdiParser::ResetState() {
     ForgetHeader();
     reading_ = Reading::Header;
     raw_.clear();
+    held_.clear();
+    fillerAhead_ = 0;
     serviceStringRead_ = false;
     delimitersKnown_ = false;
     insideByte_ = false;
@@ -53,20 +74,71 @@ int EdiParser::BeginParse() {
 
 int EdiParser::Feed(std::string_view block) {
     insideByte_ = false;
+    while (!held_.empty() && !block.empty()) {
+        held_.push_back(block.front());
+        block.remove_prefix(1);
+        if (LookForHeader(held_) != Answer::NeedsMore) {
+            RETURN_IF_ERROR(ReadUnits(std::exchange(held_, {}), false));
+        }
+    }
+    return ReadUnits(block, false);
+}
+
+// Every unit may end with another way to read on: an interchange trailer, an HL7 header.
+int EdiParser::ReadUnits(std::string_view block, bool isLast) {
+    std::size_t headerFree = 0;  // bytes ahead that were found to begin no header
     while (!block.empty()) {
-        // Every unit may end with another way to read on: an interchange trailer, an HL7 header.
+        const bool inBody = reading_ == Reading::Scanner || reading_ == Reading::Tokenizer;
+        Answer answer = Answer::No;
+        if (inBody && headerFree == 0 &&
+            (atSegmentStart_ || (watchesLineFeeds_ && block.front() == '\n'))) {
+            answer = LookForHeader(block);
+            if (answer == Answer::NeedsMore && !isLast) {
+                held_ = block;
+                return 0;
+            }
+            headerFree = std::exchange(fillerAhead_, 0);
+        }
         std::size_t used = 0;
-        RETURN_IF_ERROR(reading_ == Reading::Header ? CollectHeader(block, used)
-                                                    : ReadBody(block, used));
+        if (answer == Answer::Yes) {
+            RETURN_IF_ERROR(MeetHeader(block, used));
+            headerFree = 0;
+        } else {
+            atSegmentStart_ = false;
+            const bool stops = inBody && watchesLineFeeds_;
+            RETURN_IF_ERROR(ReadUnit(stops ? UpToLineFeed(block, headerFree) : block, used));
+            headerFree -= std::min(headerFree, used);
+        }
         block.remove_prefix(used);
     }
     return 0;
 }
 
-int EdiParser::ReadBody(std::string_view block, std::size_t& used) {
+Answer EdiParser::LookForHeader(std::string_view text) {
+    using Place = HeaderLookahead::Place;
+    return lookahead_.Ask(text, atSegmentStart_ ? Place::SegmentStart : Place::LineFeed,
+                          fillerAhead_);
+}
+
+// The block begins with a header that names its own delimiters, or with the line feed before one.
+int EdiParser::MeetHeader(std::string_view block, std::size_t& used) {
+    if (!atSegmentStart_) {
+        used = 1;
+        return EndSegmentHere(block.substr(0, used));
+    }
+    if (envelope_.interchangeOpen && standard_->Id() != StandardId::Hl7) {
+        return owner_.ReportFailure(kOpenInterchange);
+    }
+    reading_ = Reading::Header;
+    return 0;
+}
+
+int EdiParser::ReadUnit(std::string_view block, std::size_t& used) {
     switch (reading_) {
         case Reading::Scanner:
             return ScanBlock(block, used);
+        case Reading::Header:
+            return CollectHeader(block, used);
         case Reading::Tokenizer:
             return TokenizeBlock(block, used);
         case Reading::Records:
@@ -109,40 +181,57 @@ void EdiParser::StartBody(bool anyLineEnd) {
     scanner_.Reset();
     tokenizer_.SetDelimiters(delimiters);
     tokenizer_.Reset();
+    lookahead_.SetDelimiters(delimiters);
+    atSegmentStart_ = true;
+    watchesLineFeeds_ = standard_->Id() == StandardId::Hl7 && !anyLineEnd;
     reading_ = Reading::Scanner;
 }
 
 // --- Segments with delimiters ---
 
 int EdiParser::ScanBlock(std::string_view block, std::size_t& used) {
-    EdiSegmentScanner::Step step = EdiSegmentScanner::Step::More;
+    using Step = EdiSegmentScanner::Step;
+    Step step = Step::More;
     const int code = scanner_.Scan(block, raw_.size(), used, step);
-    RETURN_IF_ERROR(TakeBytes(block.substr(0, used), step == EdiSegmentScanner::Step::SegmentRead));
+    RETURN_IF_ERROR(TakeBytes(block.substr(0, used), step != Step::More && step != Step::TagRead));
     if (code != 0) {
         return owner_.ReportFailure(kOutOfMemory);
     }
-    if (step == EdiSegmentScanner::Step::TagRead) {
-        return ResolveTag();
+    if (step == Step::More) {
+        return 0;
     }
-    if (step == EdiSegmentScanner::Step::More) {
+    return step == Step::TagRead ? ResolveTag() : FinishScanned(step);
+}
+
+int EdiParser::FinishScanned(EdiSegmentScanner::Step step) {
+    using Step = EdiSegmentScanner::Step;
+    if (step == Step::More || (step == Step::BareTagRead && DropsBareTag())) {
+        scanner_.Reset();
+        atSegmentStart_ = true;
+        EndUnit();
         return 0;
     }
     RETURN_IF_ERROR(scanner_.TakeSegment(raw_, segment_));
+    if (step == Step::BareTagRead) {
+        segment_.BindDefinition(standard_->GetEnvelopeDefinition(segment_.Tag()));
+    }
     return FinishSegment();
+}
+
+// In HL7 a segment without fields says nothing, unless it ends a batch or file. A longer line is
+// text that a line end has cut off its field.
+bool EdiParser::DropsBareTag() const {
+    if (standard_->Id() != StandardId::Hl7 ||
+        standard_->IsTag(Envelope::GroupTrailer, scanner_.Tag()) ||
+        standard_->IsTag(Envelope::InterchangeTrailer, scanner_.Tag())) {
+        return false;
+    }
+    return Trimmed(SkipFiller(std::string_view(raw_).substr(scanner_.TagOffset()))).size() <= 3;
 }
 
 // The scanner has read the tag of an envelope segment.
 int EdiParser::ResolveTag() {
     const std::string tag(scanner_.Tag());
-    const Envelope which = standard_->Classify(tag);
-    if (standard_->Id() == StandardId::Hl7 && which <= Envelope::TransactionHeader) {
-        // Each header names its own delimiters, so the rest of its line is read as a new one.
-        scanner_.Reset();
-        ForgetHeader();
-        unit_ = tag + standard_->Delimiters().elementSeparator;
-        reading_ = Reading::Header;
-        return 0;
-    }
     const SchemaSegment* definition = standard_->GetEnvelopeDefinition(tag);
     if (definition == nullptr) {
         return 0;
@@ -161,12 +250,33 @@ int EdiParser::TokenizeBlock(std::string_view block, std::size_t& used) {
         return 0;
     }
     reading_ = Reading::Scanner;
+    atSegmentStart_ = true;
     RETURN_IF_ERROR(code);
     std::swap(segment_, tokenizer_.Segment());
     return FinishSegment();
 }
 
+// Ends the segment in progress with what is no terminator to the tokenizers, or with nothing.
+int EdiParser::EndSegmentHere(std::string_view terminator) {
+    const std::size_t textLength = raw_.size();
+    RETURN_IF_ERROR(TakeBytes(terminator, true));
+    if (reading_ == Reading::Scanner) {
+        const EdiSegmentScanner::Step step = scanner_.Flush(textLength);
+        if (step == EdiSegmentScanner::Step::BareTagRead && standard_->Id() != StandardId::Hl7) {
+            scanner_.Reset();  // it may be cut off; its text stays pending
+            return 0;
+        }
+        return FinishScanned(step);
+    }
+    reading_ = Reading::Scanner;
+    bool hasSegment = false;
+    RETURN_IF_ERROR(tokenizer_.Flush(hasSegment));
+    std::swap(segment_, tokenizer_.Segment());
+    return hasSegment ? FinishSegment() : 0;
+}
+
 int EdiParser::FinishSegment() {
+    atSegmentStart_ = true;
     structureFindings_ = -1;
     if (segment_.Definition() == nullptr) {
         RETURN_IF_ERROR(MatchSegment(segment_));
@@ -177,51 +287,6 @@ int EdiParser::FinishSegment() {
     if (reading_ == Reading::Header) {
         serviceStringRead_ = false;
         delimitersKnown_ = false;
-    }
-    return 0;
-}
-
-// --- Records of fixed length ---
-
-int EdiParser::ReadRecords(std::string_view block, std::size_t& used) {
-    auto step = EdiFixedTokenizer::Step::More;
-    while (used < block.size() && step == EdiFixedTokenizer::Step::More) {
-        step = records_.Put(block[used++]);
-    }
-    RETURN_IF_ERROR(TakeBytes(block.substr(0, used), step != EdiFixedTokenizer::Step::More));
-    if (step == EdiFixedTokenizer::Step::SegmentRead) {
-        RETURN_IF_ERROR(records_.TakeSegment(segment_));
-        return FinishSegment();
-    }
-    if (step != EdiFixedTokenizer::Step::More) {
-        RETURN_IF_ERROR(ResolveRecord(step == EdiFixedTokenizer::Step::VersionRead));
-        EndUnit();
-    }
-    return 0;
-}
-
-// The length of a record comes from its definition, so that must be known before its end. The type
-// of a message's first record names the schema, together with the version that follows it.
-int EdiParser::ResolveRecord(bool versionRead) {
-    const std::string tag(records_.Tag());
-    EdiSegment probe;
-    RETURN_IF_ERROR(probe.SetTag(tag));
-    if (!versionRead) {
-        if (cursor_.IsActive()) {
-            RETURN_IF_ERROR(MatchSegment(probe));
-            records_.SetRecordDefinition(probe.Definition());
-        }
-        return 0;
-    }
-    standard_->SetVersion(records_.Text());
-    RETURN_IF_ERROR(ResolveTransactionSchema(tag));
-    if (schema_ != nullptr && !envelope_.transactionOpen) {
-        // Only looked up: the record takes its place when the transaction has been opened.
-        SchemaCursor preview;
-        preview.Start(*schema_);
-        int findings = 0;
-        RETURN_IF_ERROR(preview.Match(probe, {}, findings));
-        records_.SetRecordDefinition(probe.Definition());
     }
     return 0;
 }
@@ -249,29 +314,22 @@ int EdiParser::ReadDocument(std::string_view block, std::size_t& used) {
 // --- The end of the input ---
 
 int EdiParser::FlushSegment() {
-    bool hasSegment = false;
-    if (reading_ == Reading::Scanner) {
-        hasSegment = scanner_.Flush(raw_.size());
-        if (hasSegment) {
-            RETURN_IF_ERROR(scanner_.TakeSegment(raw_, segment_));
-        }
-    } else if (reading_ == Reading::Tokenizer) {
-        reading_ = Reading::Scanner;
-        RETURN_IF_ERROR(tokenizer_.Flush(hasSegment));
-        std::swap(segment_, tokenizer_.Segment());
-    } else if (reading_ == Reading::Records) {
-        hasSegment = records_.Flush();
-        if (hasSegment) {
-            RETURN_IF_ERROR(records_.TakeSegment(segment_));
-        }
-    } else if (reading_ == Reading::Header && EndOfInputEndsHeader()) {
-        return ProcessHeaderSegment();
+    switch (reading_) {
+        case Reading::Scanner:
+        case Reading::Tokenizer:
+            return EndSegmentHere({});
+        case Reading::Records:
+            return records_.Flush() ? FinishRecord() : 0;
+        case Reading::Header:
+            return EndOfInputEndsHeader() ? ProcessHeaderSegment() : 0;
+        default:
+            return 0;
     }
-    return hasSegment ? FinishSegment() : 0;
 }
 
 int EdiParser::Finish() {
     insideByte_ = false;
+    RETURN_IF_ERROR(ReadUnits(std::exchange(held_, {}), true));
     RETURN_IF_ERROR(FlushSegment());
     if (envelope_.interchangeOpen && !standard_->HasInterchangeTrailer()) {
         return CloseInterchange();

@@ -7,7 +7,8 @@
 // together with others. The listener may do anything but feed, reset or destroy the parser.
 //
 // Sources: EdiParser.cpp (bytes to segments), HeaderDetection.cpp (interchange headers),
-// SegmentProcessing.cpp (what follows a complete segment).
+// RecordReading.cpp (records of fixed length), SegmentProcessing.cpp (what follows a complete
+// segment).
 #pragma once
 
 #include <cstddef>
@@ -20,10 +21,14 @@
 #include "edi/engine/parser/EdiParserListener.h"
 #include "edi/engine/parser/EdiSegmentScanner.h"
 #include "edi/engine/parser/EdiTokenizer.h"
+#include "edi/engine/parser/HeaderLookahead.h"
 #include "edi/engine/segments/EdiSegment.h"
 #include "edi/engine/standards/EdiStandard.h"
 #include "edi/engine/validation/SchemaCursor.h"
 #include "edi/engine/validation/Validation.h"
+
+inline constexpr Failure kOpenInterchange{1015,
+                                          "Invalid input: Document contains an open interchange."};
 
 class EdiParser {
 public:
@@ -55,11 +60,15 @@ public:
     // Every byte since the last segment that was read from the input and processed; during an event
     // the text of its segment, with the line end that followed the one before. NUL-ended.
     const std::string& FullSegment() const { return raw_; }
-    std::string_view GetPendingText() const { return raw_; }
+    // What was read and belongs to no segment yet.
+    std::string GetPendingText() const { return raw_ + held_; }
+    // Whether a message is open that has no trailer in the data, and its schema still requires
+    // something.
+    bool MessageIsIncomplete() const;
     // Bytes that were read without error. The byte whose event is running, or that failed, counts
     // only when asked for.
     std::uint64_t BytesParsed(bool withCurrentByte) const {
-        return bytesDone_ + (withCurrentByte && insideByte_ ? 1 : 0);
+        return bytesDone_ + held_.size() + (withCurrentByte && insideByte_ ? 1 : 0);
     }
     // Whether the input itself told the delimiters of the open interchange.
     bool DelimitersKnown() const { return delimitersKnown_; }
@@ -75,13 +84,17 @@ private:
     };
 
     // --- EdiParser.cpp ---
-    int ReadBody(std::string_view block, std::size_t& used);
+    int ReadUnits(std::string_view block, bool isLast);
+    HeaderLookahead::Answer LookForHeader(std::string_view text);
+    int MeetHeader(std::string_view block, std::size_t& used);
+    int ReadUnit(std::string_view block, std::size_t& used);
     int ScanBlock(std::string_view block, std::size_t& used);
+    int FinishScanned(EdiSegmentScanner::Step step);
+    bool DropsBareTag() const;
     int TokenizeBlock(std::string_view block, std::size_t& used);
-    int ReadRecords(std::string_view block, std::size_t& used);
     int ReadDocument(std::string_view block, std::size_t& used);
     int ResolveTag();
-    int ResolveRecord(bool versionRead);
+    int EndSegmentHere(std::string_view terminator);
     // Counts and keeps what was read. After a unit that raises events, EndUnit follows.
     int TakeBytes(std::string_view bytes, bool endsUnit);
     void EndUnit();
@@ -89,17 +102,26 @@ private:
     int FlushSegment();
     void StartBody(bool anyLineEnd);
 
+    // --- RecordReading.cpp ---
+    int ReadRecords(std::string_view block, std::size_t& used);
+    int FinishRecord();
+    int PlaceRecord();
+    int ResolveRecordSchema();
+
     // --- HeaderDetection.cpp ---
-    enum class HeaderEnd { No, Here, BeforeThisByte };
+    enum class HeaderEnd { No, Here, BeforeThisByte, Missing };
     int CollectHeader(std::string_view block, std::size_t& used);
+    int SkipFillerBytes(std::string_view block, std::size_t& used);
+    int ReportMissingHeader();
     HeaderEnd DetectFormat(char byte);
     HeaderEnd DetectX12Header(char byte);
     bool EndOfInputEndsHeader() const;
     HeaderEnd DetectEdifactHeader(char byte);
     HeaderEnd DetectTerminator(char byte);
-    HeaderEnd DetectHl7Header(char byte);
     void ForgetHeader();
     int ProcessHeaderSegment();
+    int ReadHeaderSegment(bool& found);
+    int ReadHl7Header(bool& found);
     int OpenInterchange();
     int CloseInterchange();
     int CloseTransaction();
@@ -120,7 +142,6 @@ private:
     bool EndsTransaction(const EdiSegment& segment) const;
     int ValidateSegment(const EdiSegment& segment, int structureFindings);
     int StartTransactionSchema(const EdiSegment& header);
-    int ResolveTransactionSchema(std::string_view transactionType);
     MatchContext CursorContext();
     int MatchSegment(EdiSegment& segment);
     // The standard that the XML and JSON forms are written in, else the selected one.
@@ -155,10 +176,16 @@ private:
     int headerSeparators_ = 0;      // of an X12 header
     std::size_t headerLength_ = 0;  // of an X12 header, once the separators tell it
     bool headerEscaped_ = false;
-    bool serviceStringRead_ = false;  // EDIFACT: a UNA was read, or the header has none
+    bool serviceStringRead_ = false;  // EDIFACT: a UNA was read
     bool delimitersKnown_ = false;
     bool insideByte_ = false;
     std::uint64_t bytesDone_ = 0;
+
+    HeaderLookahead lookahead_;
+    bool atSegmentStart_ = false;    // and not yet known to begin no header
+    bool watchesLineFeeds_ = false;  // HL7 with CR: a header behind an LF ends the segment
+    std::string held_;               // bytes that may begin a header: the next block will tell
+    std::size_t fillerAhead_ = 0;    // that they begin with
 
     EdiSegmentScanner scanner_;
     EdiTokenizer tokenizer_;

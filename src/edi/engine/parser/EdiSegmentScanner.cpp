@@ -17,7 +17,7 @@ constexpr std::uint16_t kAddRepetition = 0x0040;
 constexpr std::uint16_t kEndSegment = 0x0080;
 constexpr std::uint16_t kEscape = 0x0100;
 constexpr std::uint16_t kSkip = 0x0200;     // a blank in a tag
-constexpr std::uint16_t kDropTag = 0x0400;  // a line end that drops the bare tag before it
+constexpr std::uint16_t kEndLine = 0x0400;  // ends a bare tag, and is skipped without one
 constexpr std::uint16_t kNote = 0x0800;     // text, unless the element turns out to be composite
 
 }  // namespace
@@ -42,7 +42,7 @@ std::uint16_t EdiSegmentScanner::TagAction(const EdiDelimiters& delimiters, char
         return kEscape;
     }
     if (IsBlankChar(byte) && byte != delimiters.TagEnd()) {
-        return delimiters.IsSegmentTerminator(byte) ? kDropTag : kSkip;
+        return delimiters.IsSegmentTerminator(byte) ? kEndLine : kSkip;
     }
     if (!delimiters.EndsElement(byte)) {
         return 0;
@@ -140,12 +140,10 @@ std::size_t EdiSegmentScanner::ScanTag(std::string_view block, std::size_t textL
                 escape_.Begin();
                 tagHasEscapes_ = true;
             }
-        } else if (action == kDropTag) {
-            Reset();
-        } else if (action != kSkip) {
+        } else if (action != kSkip && (action != kEndLine || !tag_.empty())) {
             EndTag(textLength + at);
-            if ((action & kEndSegment) != 0) {
-                step = Step::SegmentRead;
+            if ((action & (kEndSegment | kEndLine)) != 0) {
+                step = Step::BareTagRead;
                 return at + 1;
             }
             const std::uint64_t packed = PackTag(tag_);
@@ -267,13 +265,16 @@ void EdiSegmentScanner::ClosePart(std::uint16_t action, std::size_t offset) {
     }
 }
 
-bool EdiSegmentScanner::Flush(std::size_t textLength) {
-    if (state_ == kInTag) {
-        Reset();
-        return false;
+EdiSegmentScanner::Step EdiSegmentScanner::Flush(std::size_t textLength) {
+    if (state_ != kInTag) {
+        ClosePart(kClose | std::uint16_t{kInElement}, textLength);
+        return Step::SegmentRead;
     }
-    ClosePart(kClose | std::uint16_t{kInElement}, textLength);
-    return true;
+    if (tag_.empty()) {
+        return Step::More;
+    }
+    EndTag(textLength - 1);
+    return Step::BareTagRead;
 }
 
 // In a composite the sub-component separators of the first component count as well, though it was

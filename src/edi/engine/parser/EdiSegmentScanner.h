@@ -25,6 +25,7 @@ public:
         More,
         TagRead,  // one of the tags to stop at
         SegmentRead,
+        BareTagRead,  // a segment that is only a tag: it has one empty element
     };
 
     // Whether A&B is one component with two parts, also where no other component shows that.
@@ -43,10 +44,12 @@ public:
     // the block.
     [[nodiscard]] int Scan(std::string_view block, std::size_t textLength, std::size_t& used,
                            Step& step);
-    // Ends a segment without terminator, and its last value; false for a bare tag.
-    bool Flush(std::size_t textLength);
+    // Ends a segment without terminator, and its last value; More when none was begun.
+    Step Flush(std::size_t textLength);
     // The tag that was read last.
     std::string_view Tag() const { return tag_; }
+    // Where it begins in the segment's text.
+    std::size_t TagOffset() const { return tagOffset_; }
     // Hands over the segment that was read, given its text.
     [[nodiscard]] int TakeSegment(std::string_view text, EdiSegment& segment);
 

@@ -53,10 +53,8 @@ std::size_t EdiTokenizer::TakePlainBytes(std::string_view text) {
 }
 
 int EdiTokenizer::PutTagByte(char byte, Step& step) {
-    if (IsBlankChar(byte) && byte != delimiters_.TagEnd()) {
-        if (delimiters_.IsSegmentTerminator(byte)) {
-            token_.clear();  // a line without elements is dropped
-        }
+    if (IsBlankChar(byte) && byte != delimiters_.TagEnd() &&
+        (token_.empty() || !delimiters_.IsSegmentTerminator(byte))) {
         return 0;
     }
     if (!delimiters_.EndsElement(byte)) {

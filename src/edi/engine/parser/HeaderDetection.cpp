@@ -1,5 +1,7 @@
 // Finds the end of an interchange header, from which the delimiters are then taken, and builds the
 // envelope segments that some standards leave out.
+#include <algorithm>
+
 #include "edi/engine/parser/EdiParser.h"
 #include "edi/engine/standards/EdifactStandard.h"
 #include "edi/engine/standards/X12Standard.h"
@@ -10,6 +12,9 @@ namespace {
 constexpr std::size_t kIsaLength = 106;
 constexpr std::size_t kLongestIsa = 2 * kIsaLength;
 constexpr int kIsaElements = 16;
+constexpr std::size_t kTagLength = 3;
+constexpr std::size_t kServiceStringLength = 9;
+constexpr int kNoHeader = 1102;
 
 bool IsLineEnd(char byte) {
     return byte == '\r' || byte == '\n';
@@ -28,29 +33,63 @@ int EdiParser::CollectHeader(std::string_view block, std::size_t& used) {
     if (standard_->Id() == StandardId::XmlInput || standard_->Id() == StandardId::JsonInput) {
         return ReadDocument(block, used);
     }
-    for (; used < block.size(); ++used) {
-        const char byte = block[used];
-        if (unit_.empty() && IsBlankChar(byte)) {
-            continue;
+    if (unit_.empty() && IsFillerByte(block.front())) {
+        return SkipFillerBytes(block, used);
+    }
+    HeaderEnd end = HeaderEnd::No;
+    do {
+        if (standard_->Id() == StandardId::Hl7 && unit_.size() >= kTagLength) {
+            // One for each message, and nothing but its line's end matters here.
+            const std::string_view rest = block.substr(used, block.size() - used - 1);
+            const auto length = std::ranges::find_if(rest, IsLineEnd) - rest.begin();
+            unit_.append(rest.data(), static_cast<std::size_t>(length));
+            used += static_cast<std::size_t>(length);
         }
-        unit_.push_back(byte);
+        unit_.push_back(block[used++]);
         if (unit_ == kByteOrderMark) {
             unit_.clear();
-            continue;
+        } else {
+            end = DetectFormat(unit_.back());
         }
-        const HeaderEnd end = DetectFormat(byte);
-        if (end == HeaderEnd::No) {
-            continue;
-        }
-        const bool here = end == HeaderEnd::Here;
-        used += here ? 1 : 0;
-        RETURN_IF_ERROR(TakeBytes(block.substr(0, used), here));
-        return ProcessHeaderSegment();
+    } while (end == HeaderEnd::No && used < block.size() && !unit_.empty());
+    used -= end == HeaderEnd::BeforeThisByte ? 1 : 0;
+    RETURN_IF_ERROR(
+        TakeBytes(block.substr(0, used), end == HeaderEnd::Here || end == HeaderEnd::Missing));
+    if (end == HeaderEnd::No) {
+        return 0;
     }
-    return TakeBytes(block, false);
+    return end == HeaderEnd::Missing ? ReportMissingHeader() : ProcessHeaderSegment();
+}
+
+// Blanks and line ends stay in the header's text, as before any segment. A NUL would end it.
+int EdiParser::SkipFillerBytes(std::string_view block, std::size_t& used) {
+    for (; used < block.size() && IsFillerByte(block[used]); ++used) {
+        if (IsBlankChar(block[used])) {
+            RETURN_IF_ERROR(TakeBytes(block.substr(used, 1), false));
+        } else {
+            ++bytesDone_;
+        }
+    }
+    return 0;
+}
+
+int EdiParser::ReportMissingHeader() {
+    ForgetHeader();
+    serviceStringRead_ = false;
+    return owner_.ReportFailure(kNoHeader,
+                                {"Invalid input: The interchange header is missing. Expected ",
+                                 standard_->Tag(Envelope::InterchangeHeader), "."});
 }
 
 EdiParser::HeaderEnd EdiParser::DetectFormat(char byte) {
+    // Segments of HL7 end with CR. Where the header's line ends with LF alone, so do the others.
+    if (standard_->Id() == StandardId::Hl7) {
+        return IsLineEnd(byte) ? HeaderEnd::Here : HeaderEnd::No;
+    }
+    if (unit_.size() <= kTagLength && !kByteOrderMark.starts_with(unit_) &&
+        !lookahead_.BeginsTag(unit_)) {
+        return HeaderEnd::Missing;
+    }
     switch (standard_->Id()) {
         case StandardId::X12:
             return DetectX12Header(byte);
@@ -58,8 +97,6 @@ EdiParser::HeaderEnd EdiParser::DetectFormat(char byte) {
             return DetectEdifactHeader(byte);
         case StandardId::Tradacoms:
             return DetectTerminator(byte);
-        case StandardId::Hl7:
-            return DetectHl7Header(byte);
         default:
             return HeaderEnd::No;
     }
@@ -73,6 +110,9 @@ EdiParser::HeaderEnd EdiParser::DetectX12Header(char byte) {
         headerLength_ = length + 2;
     }
     auto& x12 = static_cast<X12Standard&>(*standard_);
+    if (length == 1) {
+        x12.AcceptUnusualHeader(false);
+    }
     if (allowShortIsa && length < kIsaLength && headerLength_ == 0 && IsLineEnd(byte)) {
         x12.AcceptUnusualHeader();
         unit_.pop_back();
@@ -102,18 +142,23 @@ bool EdiParser::EndOfInputEndsHeader() const {
 }
 
 EdiParser::HeaderEnd EdiParser::DetectEdifactHeader(char byte) {
-    if (serviceStringRead_) {
-        return DetectTerminator(byte);
+    if (unit_.size() < kTagLength) {
+        return HeaderEnd::No;
     }
-    if (unit_.size() == 9) {
-        serviceStringRead_ = true;
-        if (unit_.starts_with("UNA")) {
-            bool found = false;
-            (void)standard_->ParseHeader(unit_, segment_, found);
-            unit_.clear();
-        } else {
+    if (!unit_.starts_with("UNA")) {
+        if (!serviceStringRead_) {
             static_cast<EdifactStandard&>(*standard_).ForgetServiceString();
         }
+        return DetectTerminator(byte);
+    }
+    if (serviceStringRead_) {
+        return HeaderEnd::Missing;
+    }
+    if (unit_.size() == kServiceStringLength) {
+        serviceStringRead_ = true;
+        bool found = false;
+        (void)standard_->ParseHeader(unit_, segment_, found);
+        unit_.clear();
     }
     return HeaderEnd::No;
 }
@@ -129,37 +174,18 @@ EdiParser::HeaderEnd EdiParser::DetectTerminator(char byte) {
     return ends ? HeaderEnd::Here : HeaderEnd::No;
 }
 
-// Segments end with CR. Where the header's line ends with LF alone, so do the others.
-EdiParser::HeaderEnd EdiParser::DetectHl7Header(char byte) {
-    const bool ends = byte == '\r' ||
-                      (byte == '\n' && standard_->Classify(std::string_view(unit_).substr(0, 3)) <=
-                                           Envelope::TransactionHeader);
-    return ends ? HeaderEnd::Here : HeaderEnd::No;
-}
-
 int EdiParser::ProcessHeaderSegment() {
-    const StandardId id = standard_->Id();
-    if (!envelope_.interchangeOpen) {
-        standard_->BeginInterchange();
-    }
-    bool anyLineEnd = false;
-    if (id == StandardId::Hl7 && IsLineEnd(unit_.back())) {
-        anyLineEnd = unit_.back() == '\n';
-        unit_.pop_back();
-    }
+    const bool isHl7 = standard_->Id() == StandardId::Hl7;
+    const bool anyLineEnd = isHl7 && unit_.back() == '\n';
     bool found = false;
-    int code = standard_->ParseHeader(unit_, segment_, found);
+    int code = isHl7 ? ReadHl7Header(found) : ReadHeaderSegment(found);
     ForgetHeader();
+    if (!found && !isHl7) {
+        return ReportMissingHeader();
+    }
     if (found && code == 0) {
-        delimitersKnown_ = true;
-        if (id == StandardId::Hl7 && !envelope_.interchangeOpen &&
-            !standard_->IsTag(Envelope::InterchangeHeader, segment_.Tag())) {
-            code = OpenInterchange();
-        }
-        if (code == 0) {
-            structureFindings_ = -1;
-            code = ProcessSegment(segment_);
-        }
+        structureFindings_ = -1;
+        code = ProcessSegment(segment_);
     }
     // The body begins even when the header was wrong.
     StartBody(anyLineEnd);
@@ -169,6 +195,39 @@ int EdiParser::ProcessHeaderSegment() {
     }
     EndUnit();
     return 0;
+}
+
+int EdiParser::ReadHeaderSegment(bool& found) {
+    if (!envelope_.interchangeOpen) {
+        standard_->BeginInterchange();
+    }
+    RETURN_IF_ERROR(standard_->ParseHeader(unit_, segment_, found));
+    // The tag may go on behind its three letters, or one of them may have become a delimiter.
+    found = found && segment_.Tag() == std::string_view(unit_).substr(0, kTagLength);
+    delimitersKnown_ = delimitersKnown_ || found;
+    return 0;
+}
+
+// A first line that is no header is passed over. Behind it, a header that cannot be read would let
+// its segments join the message before.
+int EdiParser::ReadHl7Header(bool& found) {
+    if (IsLineEnd(unit_.back())) {
+        unit_.pop_back();
+    }
+    const std::string_view tag = std::string_view(unit_).substr(0, kTagLength);
+    const Envelope which = standard_->Classify(tag);
+    if (which == Envelope::InterchangeHeader && envelope_.interchangeOpen &&
+        !standard_->HasInterchangeTrailer()) {
+        RETURN_IF_ERROR(CloseInterchange());
+    }
+    RETURN_IF_ERROR(ReadHeaderSegment(found));
+    if (!found && which <= Envelope::TransactionHeader && envelope_.segmentNumber != 0) {
+        return owner_.ReportFailure(
+            kNoHeader, {"Invalid segment: Missing elements in ", tag, " or ", tag, " too short."});
+    }
+    return found && !envelope_.interchangeOpen && which != Envelope::InterchangeHeader
+               ? OpenInterchange()
+               : 0;
 }
 
 int EdiParser::OpenInterchange() {
@@ -188,6 +247,7 @@ int EdiParser::CloseInterchange() {
 }
 
 int EdiParser::CloseTransaction() {
+    RETURN_IF_ERROR(cursor_.Finish(CursorContext()));
     const EdiSegment noHeader;
     builtTransaction_.Reset();
     RETURN_IF_ERROR(standard_->BuildTransactionTrailer(schema_.get(), noHeader, builtTransaction_,

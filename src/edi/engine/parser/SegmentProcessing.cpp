@@ -103,6 +103,12 @@ int EdiParser::ProcessInterchangeHeader(EdiSegment& segment) {
     if (envelope_.interchangeOpen && !standard_->HasInterchangeTrailer()) {
         RETURN_IF_ERROR(CloseInterchange());
     }
+    // One that the lookahead could not see, for the blanks in its tag.
+    if (envelope_.interchangeOpen && reading_ != Reading::Document &&
+        standard_->HasTransactionTrailer()) {
+        return owner_.ReportFailure(kOpenInterchange);
+    }
+    RETURN_IF_ERROR(CloseTransactionWithoutTrailer());
     envelope_.interchangeOpen = true;
     RETURN_IF_ERROR(listener_.StartInterchange(segment));
     envelope_.groups = 0;
@@ -113,6 +119,7 @@ int EdiParser::ProcessInterchangeHeader(EdiSegment& segment) {
 
 int EdiParser::ProcessGroupHeader(EdiSegment& segment) {
     static constexpr HeaderFinding kNoControlNumber{kNoElement, 10, "024", "1"};
+    RETURN_IF_ERROR(CloseTransactionWithoutTrailer());
     RETURN_IF_ERROR(listener_.StartFunctionalGroup(segment));
     envelope_.transactions = 0;
     ++envelope_.groups;
@@ -190,7 +197,9 @@ int EdiParser::CheckTrailer(const EdiSegment& trailer, const TrailerFindings& co
         .segmentNumber = trailer.Number(), .segmentTag = trailer.Tag(), .elementCode = "7"};
     const EdiElement count = trailer.GetElement(0);
     const int actual = static_cast<int>(actualCount);
-    if (count && StrToInt(count.Value().data()) != actual) {
+    const bool isLeftOut =
+        !count || (count.Definition() != nullptr && count.IsOptional() && !count.HasValue());
+    if (!isLeftOut && StrToInt(count.Value().data()) != actual) {
         const std::string text = std::string(count.GetName()) +
                                  " has an invalid total count number. Actual count was " +
                                  std::to_string(actual);
@@ -243,7 +252,7 @@ int EdiParser::ProcessDataSegment(EdiSegment& segment) {
 int EdiParser::OpenTransactionOf(EdiSegment& firstSegment) {
     const std::string type(firstSegment.Tag());
     builtTransaction_.Reset();
-    RETURN_IF_ERROR(builtTransaction_.AddElement(raw_));
+    RETURN_IF_ERROR(builtTransaction_.AddElement(records_.LastRecord()));
     RETURN_IF_ERROR(standard_->BuildTransactionHeader(nullptr, type, builtTransaction_));
     RETURN_IF_ERROR(builtTransaction_.SetTag(standard_->Tag(Envelope::TransactionHeader)));
     RETURN_IF_ERROR(ProcessSegment(builtTransaction_));
@@ -275,7 +284,9 @@ int EdiParser::ValidateSegment(const EdiSegment& segment, int structureFindings)
     }
     // The same checks again, and their findings again: hosts count them.
     if (structureFindings != 0) {
-        RETURN_IF_ERROR(ValidateSegmentElements(segment, &hook_, allowTrailingSeparator));
+        RETURN_IF_ERROR(ValidateSegmentElements(segment,
+                                                EnvelopeStandard().DefinitionToCheck(segment),
+                                                &hook_, allowTrailingSeparator));
     } else if (!allowTrailingSeparator) {
         RETURN_IF_ERROR(CheckTrailingSeparator(segment, &hook_));
     }
@@ -287,24 +298,33 @@ int EdiParser::ValidateSegment(const EdiSegment& segment, int structureFindings)
 int EdiParser::StartTransactionSchema(const EdiSegment& header) {
     ByteString type;
     RETURN_IF_ERROR(standard_->GetTransactionType(header, type));
-    return ResolveTransactionSchema(type.View());
-}
-
-int EdiParser::ResolveTransactionSchema(std::string_view transactionType) {
     cursor_.Clear();
     schema_.reset();
-    RETURN_IF_ERROR(listener_.ResolveSchema(*standard_, transactionType, schema_));
+    RETURN_IF_ERROR(listener_.ResolveSchema(*standard_, type.View(), schema_));
     if (schema_ != nullptr) {
         cursor_.Start(*schema_);
     }
     return 0;
 }
 
+bool EdiParser::MessageIsIncomplete() const {
+    if (!envelope_.transactionOpen || standard_->HasTransactionTrailer() ||
+        !hook_.WantsFindings()) {
+        return false;
+    }
+    CountingReportHook findings;
+    return SchemaCursor(cursor_).Finish({.hook = &findings}) != 0 || findings.Count() > 0;
+}
+
 MatchContext EdiParser::CursorContext() {
+    const bool awaitsTrailer =
+        envelope_.transactionOpen && EnvelopeStandard().HasTransactionTrailer();
     return {.listener = &listener_,
             .hook = hook_.WantsFindings() ? &hook_ : nullptr,
             .segmentNumber = static_cast<int>(envelope_.segmentNumber + 1),
-            .checkStructure = standard_->GetFixedTagLength() < 1};
+            .checkStructure = standard_->GetFixedTagLength() < 1,
+            .trailerTag =
+                awaitsTrailer ? standard_->Tag(Envelope::TransactionTrailer) : std::string_view()};
 }
 
 int EdiParser::MatchSegment(EdiSegment& segment) {

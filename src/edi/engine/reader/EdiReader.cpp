@@ -66,7 +66,6 @@ int EdiReader::Reset() {
     useSchemaId_ = false;
     preserveWhitespace_ = false;
     parser_.allowShortIsa = false;
-    parser_.crossFieldValidation = false;
     ResetInput();
     ResetDocument();
     return encoding_.AssignStr("ASCII");

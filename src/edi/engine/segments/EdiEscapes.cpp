@@ -1,6 +1,7 @@
 #include "edi/engine/segments/EdiEscapes.h"
 
 #include <cstring>
+#include <utility>
 
 namespace {
 
@@ -26,38 +27,58 @@ bool Contains(std::string_view letters, char byte) {
     return letters.find(byte) != std::string_view::npos;
 }
 
+// The length of the sequence that an escape character at the start of the text begins; 0 for none.
+std::size_t Hl7SequenceLength(std::string_view text, const EdiDelimiters& delimiters) {
+    for (std::size_t i = 1; i < text.size(); ++i) {
+        if (text[i] == delimiters.releaseCharacter) {
+            return i == 1 ? 0 : i + 1;
+        }
+        if (delimiters.EndsSubComponent(text[i])) {
+            break;
+        }
+    }
+    return 0;
+}
+
+// The byte that a sequence stands for, given what is between its escape characters; 0 for none.
+char Hl7SequenceByte(std::string_view name, const EdiDelimiters& delimiters) {
+    if (name.size() == 1 && Contains(kDelimiterLetters, name[0])) {
+        return DelimiterOf(name[0], delimiters);
+    }
+    return name == "X0D" ? '\r' : name == "X0A" ? '\n' : '\0';
+}
+
+// Resolves the escape that the text begins with, and answers how many bytes that took.
+std::size_t UnescapeHl7(std::string_view text, const EdiDelimiters& delimiters, char*& out) {
+    const std::size_t length = Hl7SequenceLength(text, delimiters);
+    if (length == 0) {
+        const bool releases = text.size() > 1 && (text[1] == delimiters.releaseCharacter ||
+                                                  delimiters.EndsSubComponent(text[1]));
+        *out++ = text[releases ? 1 : 0];
+        return releases ? 2 : 1;
+    }
+    if (const char byte = Hl7SequenceByte(text.substr(1, length - 2), delimiters)) {
+        *out++ = byte;
+    } else {
+        std::memmove(out, text.data(), length);
+        out += length;
+    }
+    return length;
+}
+
 }  // namespace
 
 bool EscapeTracker::Takes(char byte, const EdiDelimiters& delimiters) {
-    const State before = state_;
-    state_ = State::None;
-    switch (before) {
-        case State::Begun:
-            if (delimiters.escapeStyle == EscapeStyle::Hl7) {
-                if (delimiters.IsSegmentTerminator(byte)) {
-                    return false;  // a value that ends with a path, as in C:\DATA\ .
-                }
-                if (Contains(kDelimiterLetters, byte)) {
-                    state_ = State::Letter;
-                } else if (Contains(kFormattingLetters, byte)) {
-                    state_ = State::Sequence;
-                }
-            }
-            return true;
-        case State::Letter:
-            return byte == delimiters.releaseCharacter;
-        case State::Sequence:
-            if (byte == delimiters.releaseCharacter) {
-                return true;
-            }
-            if (delimiters.EndsSubComponent(byte)) {
-                return false;  // never closed: the escape ended with its first byte
-            }
-            state_ = State::Sequence;
-            return true;
-        default:
-            return false;
+    const State before = std::exchange(state_, State::None);
+    if (delimiters.escapeStyle != EscapeStyle::Hl7 || byte == delimiters.releaseCharacter) {
+        return true;
     }
+    if (delimiters.EndsSubComponent(byte)) {
+        // A sequence that was never closed hides nothing, nor does the end of a path as C:\ .
+        return before == State::Begun && !delimiters.IsSegmentTerminator(byte);
+    }
+    state_ = State::Sequence;
+    return true;
 }
 
 std::size_t Hl7FormattingLength(std::string_view text, const EdiDelimiters& delimiters) {
@@ -82,29 +103,16 @@ std::size_t UnescapeInPlace(char* text, std::size_t length, const EdiDelimiters&
     if (first == nullptr) {
         return length;
     }
-    std::size_t out = static_cast<std::size_t>(static_cast<const char*>(first) - text);
-    for (std::size_t i = out; i < length; ++i) {
-        if (text[i] != release) {
-            text[out++] = text[i];
-            continue;
-        }
-        const std::string_view rest(text + i, length - i);
-        if (hl7 && rest.size() >= 3 && rest[2] == release && Contains(kDelimiterLetters, rest[1])) {
-            text[out++] = DelimiterOf(rest[1], delimiters);
-            i += 2;
-        } else if (const std::size_t kept = hl7 ? Hl7FormattingLength(rest, delimiters) : 0) {
-            if (rest.substr(1, kept - 2) == "X0D") {
-                text[out++] = '\r';
-            } else {
-                std::memmove(text + out, text + i, kept);
-                out += kept;
-            }
-            i += kept - 1;
-        } else if (rest.size() > 1) {
-            text[out++] = text[++i];
+    std::size_t at = static_cast<std::size_t>(static_cast<const char*>(first) - text);
+    char* out = text + at;
+    while (at < length) {
+        if (text[at] != release) {
+            *out++ = text[at++];
         } else if (hl7) {
-            text[out++] = release;
+            at += UnescapeHl7({text + at, length - at}, delimiters, out);
+        } else if (++at < length) {
+            *out++ = text[at++];
         }
     }
-    return out;
+    return static_cast<std::size_t>(out - text);
 }

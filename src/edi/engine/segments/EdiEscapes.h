@@ -1,9 +1,10 @@
 // Reading what stands behind a release character.
 //
-// In most standards the next byte is literal. HL7 has sequences that end with a second escape
-// character: those for delimiters and CR are read as these bytes, formatting and character
-// sequences (\.br\, \H\, \X41\) stay in the value as they are, and behind any other escape
-// character the next byte is literal, as elsewhere. Only the end of a segment is never escaped.
+// In most standards the next byte is literal. HL7 has sequences: an escape character, bytes that
+// are no delimiters, and a second escape character. Those for delimiters, CR and LF are read as
+// these bytes; all others (\.br\, \X41\, the \temp\ of a path) stay in the value as they are, and
+// so does an escape character that begins none. Only directly before a delimiter or a second escape
+// character does it make that byte literal, and the end of a segment is never escaped.
 #pragma once
 
 #include <cstddef>
@@ -18,11 +19,11 @@ public:
     bool IsActive() const { return state_ != State::None; }
     void Begin() { state_ = State::Begun; }
     void Reset() { state_ = State::None; }
-    // Whether the byte belongs to the escape. If not, it has its usual meaning.
+    // Whether the byte belongs to the active escape. If not, it has its usual meaning.
     bool Takes(char byte, const EdiDelimiters& delimiters);
 
 private:
-    enum class State : std::uint8_t { None, Begun, Letter, Sequence };
+    enum class State : std::uint8_t { None, Begun, Sequence };
     State state_ = State::None;
 };
 

@@ -97,6 +97,11 @@ public:
     [[nodiscard]] virtual int CheckHeader(EdiSegment& segment) = 0;
     // The built-in definition of an envelope segment, or null.
     virtual const SchemaSegment* GetEnvelopeDefinition(std::string_view tag) const = 0;
+    // What the values of a segment are checked against: its definition, unless they or the
+    // settings call for another.
+    virtual const SchemaSegment* DefinitionToCheck(const EdiSegment& segment) const {
+        return segment.Definition();
+    }
     // These append to the text; 1011 when the element is missing.
     [[nodiscard]] virtual int GetTransactionType(const EdiSegment& header, ByteString& out) const;
     [[nodiscard]] virtual int GetControlNumber(Envelope header, const EdiSegment& segment,

@@ -18,6 +18,7 @@ struct Row {
     int maxLength = -1;
     bool optional = false;
     std::string_view name = "";
+    bool repeats = false;
 };
 
 constexpr bool kOptional = true;
@@ -29,6 +30,10 @@ constexpr Row Segment(std::string_view tag) {
 constexpr Row Simple(std::string_view id, Type type, int min, int max, bool optional,
                      std::string_view name = "") {
     return {RowKind::Simple, id, type, min, max, optional, name};
+}
+constexpr Row Repeated(Row row) {
+    row.repeats = true;
+    return row;
 }
 constexpr Row Composite(std::string_view id, bool optional, std::string_view name = "") {
     return {RowKind::Composite, id, Type::None, 0, -1, optional, name};
@@ -186,7 +191,7 @@ constexpr Row kVda[] = {
 
 // The composite types of HL7, whose components are the same wherever they are used.
 constexpr Row kHierarchicDesignator[] = {
-    Component(Type::AN, 1, 20, kMandatory, "Namespace ID"),
+    Component(Type::AN, 1, 20, kOptional, "Namespace ID"),  // the universal id may stand alone
     Component(Type::AN, 1, 199, kOptional, "Universal ID"),
     Component(Type::AN, 1, 6, kOptional, "Universal ID Type"),
 };
@@ -207,7 +212,7 @@ constexpr Row kVersionIdentifier[] = {
     Component(Type::ID, 1, 8, kMandatory, "Version ID"),
 };
 constexpr Row kCodedElement[] = {
-    Component(Type::ID, 1, 20, kMandatory, "Identifier"),
+    Component(Type::ID, 1, 20, kOptional, "Identifier"),
     Component(Type::ID, 1, 199, kOptional, "Text"),
     Component(Type::ID, 1, 20, kOptional, "Name Of Coding System"),
     Component(Type::ID, 1, 20, kOptional, "Alternate Identifier"),
@@ -274,18 +279,18 @@ constexpr Row kHl7[] = {
     Simple("MSH.14", Type::ID, 0, 180, kOptional, "Continuation Pointer"),
     Simple("MSH.15", Type::ID, 0, 2, kOptional, "Accept Acknowledgment Type"),
     Simple("MSH.16", Type::ID, 0, 2, kOptional, "Application Acknowledgment Type"),
-    Simple("MSH.17", Type::ID, 0, 2, kOptional, "Country Code"),
-    Simple("MSH.18", Type::ID, 0, 6, kOptional, "Character Set"),
+    Simple("MSH.17", Type::ID, 0, 3, kOptional, "Country Code"),
+    Repeated(Simple("MSH.18", Type::ID, 0, 16, kOptional, "Character Set")),
     Composite("MSH.19", kOptional, "CDEPrincipal Language Of Message"),
     Segment("TXE"),
     Simple("", Type::N, 1, 10, kMandatory, "Number of Included Segments"),
     Simple("", Type::N, 1, 5, kMandatory, "Number of Included Functional Groups"),
     Segment("BTS"),
-    Simple("BTS.1", Type::N, 1, 10, kMandatory, "Batch Message Count"),
+    Simple("BTS.1", Type::N, 1, 10, kOptional, "Batch Message Count"),
     Simple("BTS.2", Type::ID, 1, 80, kOptional, "Batch Comment"),
     Simple("BTS.3", Type::N, 1, 100, kOptional, "Batch Totals"),
     Segment("FTS"),
-    Simple("FTS.1", Type::N, 1, 10, kMandatory, "File Batch Count"),
+    Simple("FTS.1", Type::N, 1, 10, kOptional, "File Batch Count"),
     Simple("FTS.2", Type::ID, 1, 80, kOptional, "File Trailer Comment"),
 };
 
@@ -304,6 +309,7 @@ void AddRow(const Row& row, SchemaSegment& segment, StandardId standard, bool wi
         added = &segment.OwnElements().back().AddComponent(row.type, row.minLength, row.maxLength,
                                                            row.optional, row.name);
     }
+    added->maxOccurs = row.repeats ? -1 : 1;
     if (withCodes) {
         added->codes = FindEnvelopeCodes(standard, row.name);
     }
@@ -320,6 +326,17 @@ Definitions Expand(std::span<const Row> rows, StandardId standard, bool withCode
             AddRow(row, *definitions.back(), standard, withCodes);
         }
     }
+    return definitions;
+}
+
+Definitions ExpandX12Variants(bool withCodes) {
+    Definitions definitions = Expand(kX12, StandardId::X12, withCodes);
+    for (SchemaElement& element : definitions[0]->OwnElements()) {
+        element.minLength = 0;
+        element.maxLength = -1;
+    }
+    SchemaElement& date = definitions[1]->OwnElements()[3];
+    date.minLength = date.maxLength = 6;
     return definitions;
 }
 
@@ -363,6 +380,8 @@ Definitions ExpandHl7() {
 const Definitions& DefinitionsOf(EnvelopeTable table, bool withCodes) {
     static const std::array<Definitions, 2> x12 = {Expand(kX12, StandardId::X12, false),
                                                    Expand(kX12, StandardId::X12, true)};
+    static const std::array<Definitions, 2> x12Variants = {ExpandX12Variants(false),
+                                                           ExpandX12Variants(true)};
     static const std::array<Definitions, 2> edifact3 = {
         Expand(kEdifactSyntax3, StandardId::Edifact, false),
         Expand(kEdifactSyntax3, StandardId::Edifact, true)};
@@ -373,6 +392,8 @@ const Definitions& DefinitionsOf(EnvelopeTable table, bool withCodes) {
     switch (table) {
         case EnvelopeTable::X12:
             return x12[withCodes ? 1 : 0];
+        case EnvelopeTable::X12Variants:
+            return x12Variants[withCodes ? 1 : 0];
         case EnvelopeTable::EdifactSyntax3:
             return edifact3[withCodes ? 1 : 0];
         case EnvelopeTable::EdifactSyntax4:

@@ -8,7 +8,15 @@
 #include "edi/engine/standards/EdiStandard.h"
 #include "edi/schema/SchemaModel.h"
 
-enum class EnvelopeTable { X12, EdifactSyntax3, EdifactSyntax4, Tradacoms, Vda, Hl7 };
+enum class EnvelopeTable {
+    X12,
+    X12Variants,  // an ISA whose values have any length, a GS whose date has no century
+    EdifactSyntax3,
+    EdifactSyntax4,
+    Tradacoms,
+    Vda,
+    Hl7,
+};
 
 // Null for a tag that the table does not have. With code lists, the values of ISA, GS, UNB and UNG
 // are limited to the published ones.

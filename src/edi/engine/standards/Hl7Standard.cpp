@@ -25,9 +25,9 @@ bool Hl7Standard::SegmentHasElements(const EdiSegment& segment) const {
 int Hl7Standard::ParseHeader(std::string_view text, EdiSegment& segment, bool& found) {
     const std::string_view tag = text.substr(0, 3);
     const Envelope which = Classify(tag);
-    found =
-        text.size() > 9 && (which == Envelope::InterchangeHeader ||
-                            which == Envelope::GroupHeader || which == Envelope::TransactionHeader);
+    // All fields of FHS and BHS behind the encoding characters are optional.
+    const std::size_t shortest = which == Envelope::TransactionHeader ? 10 : 8;
+    found = which <= Envelope::TransactionHeader && text.size() >= shortest;
     if (!found) {
         return 0;
     }

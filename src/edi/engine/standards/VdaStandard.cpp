@@ -51,15 +51,12 @@ int VdaStandard::BuildGroupHeader(EdiSegment&) {
 
 int VdaStandard::BuildTransactionHeader(const SchemaTransactionSet*, std::string_view type,
                                         EdiSegment& segment) {
-    const std::string text(segment.ElementCount() == 1 ? segment.GetElement(0).Value() : "");
+    const std::string record(segment.ElementCount() == 1 ? segment.GetElement(0).Value() : "");
     const bool hasRecord = segment.ElementCount() == 1;
     segment.Reset(GetEnvelopeDefinition("TXS"));
     if (!hasRecord) {
         return 0;
     }
-    std::string_view record = text;
-    // Line ends and byte order marks: tags are digits.
-    record.remove_prefix(std::min(record.find_first_not_of("\r\n\xEF\xBB\xBF"), record.size()));
     if (record.size() >= 5) {
         SetVersion(record.substr(3, 2));
     }

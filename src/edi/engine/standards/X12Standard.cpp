@@ -18,6 +18,15 @@ bool IsDigits(std::string_view text, std::size_t length) {
     return text.size() == length && std::all_of(text.begin(), text.end(), IsAsciiDigit);
 }
 
+// Before version 004000 the date of a group had no century.
+bool HasOldDate(const EdiSegment& group) {
+    if (group.ElementCount() < 8 || group.GetElement(3).Value().size() != 6) {
+        return false;
+    }
+    const std::string_view version = group.GetElement(7).Value().substr(0, 6);
+    return IsDigits(version, 6) && version < "004000";
+}
+
 }  // namespace
 
 void X12Standard::Restart() {
@@ -101,6 +110,15 @@ int X12Standard::CheckInterchangeHeader(const EdiSegment& segment) const {
 
 const SchemaSegment* X12Standard::GetEnvelopeDefinition(std::string_view tag) const {
     return FindEnvelopeDefinition(EnvelopeTable::X12, tag, ChecksQualifiers());
+}
+
+const SchemaSegment* X12Standard::DefinitionToCheck(const EdiSegment& segment) const {
+    const bool isUnusualIsa = unusualHeader_ && segment.Tag() == "ISA";
+    const bool isOldGs = segment.Tag() == "GS" && HasOldDate(segment);
+    return segment.Definition() != nullptr && (isUnusualIsa || isOldGs)
+               ? FindEnvelopeDefinition(EnvelopeTable::X12Variants, segment.Tag(),
+                                        ChecksQualifiers())
+               : segment.Definition();
 }
 
 int X12Standard::BuildInterchangeHeader(EdiSegment& segment) {

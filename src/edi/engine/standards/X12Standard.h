@@ -10,12 +10,13 @@ public:
     void Restart() override;
     void SetRepetitionFlag(bool isa11IsSeparator) override { isa11IsSeparator_ = isa11IsSeparator; }
     // Elements of the interchange header need no longer have their defined lengths.
-    void AcceptUnusualHeader() { unusualHeader_ = true; }
+    void AcceptUnusualHeader(bool accept = true) { unusualHeader_ = accept; }
 
     bool AllowsRepetition() const override;
     int ParseHeader(std::string_view text, EdiSegment& segment, bool& found) override;
     int CheckHeader(EdiSegment& segment) override;
     const SchemaSegment* GetEnvelopeDefinition(std::string_view tag) const override;
+    const SchemaSegment* DefinitionToCheck(const EdiSegment& segment) const override;
     int BuildInterchangeHeader(EdiSegment& segment) override;
     int BuildGroupHeader(EdiSegment& segment) override;
     int BuildTransactionHeader(const SchemaTransactionSet* schema, std::string_view type,

@@ -11,7 +11,19 @@ namespace {
 
 constexpr int kFindingMade = -1;
 
-bool IsLengthInRange(std::size_t length, int minimum, int maximum) {
+// The sign and the decimal mark of a number do not count.
+inline std::size_t LengthOf(const SchemaElement& definition, std::string_view value) {
+    if (definition.dataType != SchemaDataType::N && definition.dataType != SchemaDataType::R) {
+        return value.size();
+    }
+    const bool hasMark =
+        std::ranges::any_of(value, [](char byte) { return byte == '.' || byte == ','; });
+    return value.size() - (value.starts_with('-') ? 1 : 0) - (hasMark ? 1 : 0);
+}
+
+bool IsLengthInRange(std::size_t length, const SchemaElement& definition) {
+    const int minimum = definition.minLength;
+    const int maximum = definition.maxLength;
     return (minimum <= 0 || length >= static_cast<std::size_t>(minimum)) &&
            (maximum < 1 || length <= static_cast<std::size_t>(maximum));
 }
@@ -23,8 +35,29 @@ bool IsValueInCodeList(const SchemaElement& definition, std::string_view value) 
 
 inline bool IsAllowedValue(const SchemaElement& definition, std::string_view value) {
     return (value.empty() && definition.IsOptional()) ||
-           (IsLengthInRange(value.size(), definition.minLength, definition.maxLength) &&
+           (IsLengthInRange(LengthOf(definition, value), definition) &&
             IsValueInCodeList(definition, value));
+}
+
+// This part and those behind it.
+bool AreEmpty(EdiComponentValue part) {
+    for (; part; part = part.Next()) {
+        const EdiComponentValue below = part.FirstSubComponent();
+        if (below ? !AreEmpty(below) : !part.Value().empty()) {
+            return false;
+        }
+    }
+    return true;
+}
+
+// Only the first: what follows it may be missing for the same reason. Null when there is none.
+const SchemaElement* FindRequired(const std::vector<SchemaElement>& definitions, int from) {
+    for (auto i = static_cast<std::size_t>(from); i < definitions.size(); ++i) {
+        if (!definitions[i].IsOptional()) {
+            return &definitions[i];
+        }
+    }
+    return nullptr;
 }
 
 // A composite value, or one of its components. Without parts its text stands for the first one.
@@ -32,13 +65,7 @@ struct Composite {
     EdiComponentValue firstPart;
     std::string_view text;
 
-    bool IsEmpty() const {
-        if (!firstPart) {
-            return text.empty();
-        }
-        const EdiComponentValue below = firstPart.FirstSubComponent();
-        return below ? !below.Next() && below.Value().empty() : firstPart.Value().empty();
-    }
+    bool IsEmpty() const { return firstPart ? AreEmpty(firstPart) : text.empty(); }
 };
 
 Composite PartsOf(const EdiElement& repetition) {
@@ -164,8 +191,8 @@ int SegmentChecker::CheckCompositeValue(const SchemaElement& definition, const C
             }));
         }
     }
-    const SchemaElement* missing = definition.GetComponent(count);
-    if (missing == nullptr || missing->IsOptional()) {
+    const SchemaElement* missing = FindRequired(definition.components, count);
+    if (missing == nullptr) {
         return 0;
     }
     const bool isSubComponent = insideComponent && check_ == Check::Elements;
@@ -187,12 +214,15 @@ int SegmentChecker::CheckPart(const SchemaElement& definition, const Composite& 
 
 int SegmentChecker::ReportValue(const SchemaElement& definition, std::string_view value,
                                 int position) const {
-    if (!IsLengthInRange(value.size(), definition.minLength, definition.maxLength)) {
-        const bool tooLong = static_cast<std::int64_t>(value.size()) >= definition.minLength;
+    const std::size_t length = LengthOf(definition, value);
+    // In a record without separators they take their columns like any other byte.
+    const bool fillsColumns =
+        segment_.Delimiters().elementSeparator == 0 && IsLengthInRange(value.size(), definition);
+    if (!IsLengthInRange(length, definition) && !fillsColumns) {
+        const bool tooLong = static_cast<std::int64_t>(length) >= definition.minLength;
         RETURN_IF_ERROR(Report(11, tooLong ? "5" : "4", position, [&] {
-            return "Value for field " + definition.id + " has length (" +
-                   std::to_string(value.size()) + ") outside of range [" +
-                   std::to_string(definition.minLength) + "," +
+            return "Value for field " + definition.id + " has length (" + std::to_string(length) +
+                   ") outside of range [" + std::to_string(definition.minLength) + "," +
                    std::to_string(definition.maxLength) + "].";
         }));
     }
@@ -215,10 +245,9 @@ int SegmentChecker::ReportUndefinedElements(const SchemaSegment& definition) con
     return 0;
 }
 
-// Only the next one: what follows it may be missing for the same reason.
 int SegmentChecker::CheckMissingElement(const SchemaSegment& definition) const {
-    const SchemaElement* missing = definition.GetElement(segment_.ElementCount());
-    if (missing == nullptr || missing->IsOptional()) {
+    const SchemaElement* missing = FindRequired(definition.Elements(), segment_.ElementCount());
+    if (missing == nullptr) {
         return 0;
     }
     return Report(10, "1", segment_.ElementCount() + 1, [&] {
@@ -255,9 +284,8 @@ bool FitsDefinition(const EdiSegment& segment, const SchemaSegment& definition) 
     return CheckStructure(segment, definition, nullptr) == 0;
 }
 
-int ValidateSegmentElements(const EdiSegment& segment, ValidationReportHook* hook,
-                            bool allowTrailingSeparator) {
-    const SchemaSegment* definition = segment.Definition();
+int ValidateSegmentElements(const EdiSegment& segment, const SchemaSegment* definition,
+                            ValidationReportHook* hook, bool allowTrailingSeparator) {
     if (definition == nullptr || hook == nullptr) {
         return 0;
     }

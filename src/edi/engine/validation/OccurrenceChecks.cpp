@@ -56,3 +56,10 @@ int ReportMissingRequired(const SchemaNode& child, ValidationReportHook* hook, i
                          .segmentTag = child.GetTag(),
                          .segmentCode = isSegment ? "3" : "I7"});
 }
+
+int ReportMissingTrailer(std::string_view trailerTag, ValidationReportHook* hook, int segmentNumber,
+                         std::string_view tag) {
+    SchemaSegment trailer;
+    trailer.name = trailerTag;
+    return ReportMissingRequired(trailer, hook, segmentNumber, tag);
+}

@@ -6,6 +6,22 @@
 #include "edi/schema/SchemaModel.h"
 #include "runtime/Errors.h"
 
+namespace {
+
+// The first child of the next position; children that share one are alternatives for it. -1 at the
+// end.
+int NextPosition(const SchemaNode& parent, int index) {
+    const int position = parent.Child(index)->position;
+    while (const SchemaNode* next = parent.Child(++index)) {
+        if (!next->notUsed && (position < 0 || next->position > position)) {
+            return index;
+        }
+    }
+    return -1;
+}
+
+}  // namespace
+
 // The segment that a place is looked for.
 struct SchemaCursor::Sought {
     explicit Sought(EdiSegment& sought)
@@ -92,13 +108,19 @@ int SchemaCursor::Match(EdiSegment& segment, const MatchContext& context, int& f
     }
     Sought sought(segment);
     int place = FindPlace(sought);
+    bool trailerReported = false;
     while (place < 0) {
-        RETURN_IF_ERROR(ReportLeaving(context, sought.tag));
-        if (!Advance()) {
-            RETURN_IF_ERROR(LeaveLoop(context));
-            if (frames_.empty()) {
-                return 0;
-            }
+        const SchemaNode* child = CurrentChild();
+        trailerReported |= frames_.size() == 1 && child != nullptr && child->minOccurs > 0 &&
+                           child->GetTag() == context.trailerTag;
+        RETURN_IF_ERROR(PassChild(context, sought.tag));
+        if (frames_.empty()) {
+            // Many schemas call the trailer optional. Nothing would then tell that the rest of the
+            // transaction goes unchecked.
+            return trailerReported || context.trailerTag.empty() || context.trailerTag == sought.tag
+                       ? 0
+                       : ReportMissingTrailer(context.trailerTag, context.hook,
+                                              context.segmentNumber, sought.tag);
         }
         place = FindPlace(sought);
     }
@@ -121,16 +143,19 @@ int SchemaCursor::FindPlace(Sought& sought) const {
         return -1;
     }
     // Where a loop or choice begins, one more segment than allowed begins its next occurrence.
-    // Anywhere else it is only one too many.
+    // Anywhere else it is only one too many, unless a later child is waiting for it.
+    const bool isFull =
+        child->maxOccurs > 0 && frame.count >= static_cast<unsigned>(child->maxOccurs);
     const bool begins = (kind == SchemaNodeKind::Loop && frame.index == 0) ||
                         child->Kind() == SchemaNodeKind::Choice;
-    if (begins && child->maxOccurs > 0 && frame.count >= static_cast<unsigned>(child->maxOccurs)) {
+    if (begins && isFull) {
         return -1;
     }
-    if (child->position < 0) {
-        return frame.index;
+    const int alternative = child->position < 0 ? frame.index : sought.FindAlternative(frame);
+    const bool staysHere = alternative < 0 || alternative == frame.index;
+    if (staysHere && isFull && HasLaterPlace(sought)) {
+        return -1;
     }
-    const int alternative = sought.FindAlternative(frame);
     if (alternative >= 0) {
         return alternative;
     }
@@ -140,6 +165,21 @@ int SchemaCursor::FindPlace(Sought& sought) const {
         }
     }
     return frame.index;
+}
+
+// Whether the segment begins a later child of the innermost frame, with nothing required before it.
+bool SchemaCursor::HasLaterPlace(const Sought& sought) const {
+    const SchemaNode& parent = *frames_.back().node;
+    for (int index = NextPosition(parent, frames_.back().index); index >= 0;
+         index = NextPosition(parent, index)) {
+        if (sought.CanStart(*parent.Child(index))) {
+            return true;
+        }
+        if (parent.Child(index)->minOccurs > 0) {
+            break;
+        }
+    }
+    return false;
 }
 
 // The segment begins the current child, which may be a loop that begins with another one.
@@ -191,23 +231,19 @@ int SchemaCursor::ReportLeaving(const MatchContext& context, std::string_view ar
                : CheckLeastOccurrences(*child, context.hook, CurrentCount(), context.segmentNumber);
 }
 
-// To the next position; children that share one are alternatives for it.
-bool SchemaCursor::Advance() {
+// To the next position, or out of a frame that has none.
+int SchemaCursor::PassChild(const MatchContext& context, std::string_view arrivedTag) {
+    RETURN_IF_ERROR(ReportLeaving(context, arrivedTag));
     Frame& frame = frames_.back();
-    const SchemaNode* child = CurrentChild();
-    if (child == nullptr || (frame.node->Kind() == SchemaNodeKind::Choice && frame.count > 0)) {
-        return false;
+    const bool isDone = CurrentChild() == nullptr ||
+                        (frame.node->Kind() == SchemaNodeKind::Choice && frame.count > 0);
+    const int next = isDone ? -1 : NextPosition(*frame.node, frame.index);
+    if (next < 0) {
+        return LeaveLoop(context);
     }
-    int index = frame.index + 1;
-    while (const SchemaNode* next = frame.node->Child(index)) {
-        if (!next->notUsed && (child->position < 0 || next->position > child->position)) {
-            frame.index = index;
-            frame.count = 0;
-            return true;
-        }
-        ++index;
-    }
-    return false;
+    frame.index = next;
+    frame.count = 0;
+    return 0;
 }
 
 int SchemaCursor::LeaveLoop(const MatchContext& context) {
@@ -225,6 +261,13 @@ int SchemaCursor::CloseLoops(const MatchContext& context) {
             break;
         }
         RETURN_IF_ERROR(LeaveLoop(context));
+    }
+    return 0;
+}
+
+int SchemaCursor::Finish(const MatchContext& context) {
+    while (!frames_.empty()) {
+        RETURN_IF_ERROR(PassChild(context, {}));
     }
     return 0;
 }

@@ -21,6 +21,7 @@ struct MatchContext {
     ValidationReportHook* hook = nullptr;   // none: nothing is validated
     int segmentNumber = 0;                  // the number that the segment is about to get
     bool checkStructure = true;             // records of fixed length are checked later
+    std::string_view trailerTag = {};       // required, whatever the schema says; empty for none
 };
 
 class SchemaCursor {
@@ -49,6 +50,8 @@ public:
     [[nodiscard]] int Match(EdiSegment& segment, const MatchContext& context, int& findings);
     // Leaves the loops that the end of a transaction leaves open.
     [[nodiscard]] int CloseLoops(const MatchContext& context);
+    // For a transaction without trailer: walks to the end of the schema, past all that is missing.
+    [[nodiscard]] int Finish(const MatchContext& context);
 
 private:
     struct Sought;
@@ -57,7 +60,8 @@ private:
     int EnterLoops(const Sought& sought, const MatchContext& context);
     int BindToCurrent(const Sought& sought, const MatchContext& context, int& findings);
     int ReportLeaving(const MatchContext& context, std::string_view arrivedTag) const;
-    bool Advance();
+    bool HasLaterPlace(const Sought& sought) const;
+    int PassChild(const MatchContext& context, std::string_view arrivedTag);
     int LeaveLoop(const MatchContext& context);
 
     std::vector<Frame> frames_;

@@ -55,9 +55,10 @@ private:
                                            ValidationReportHook* hook);
 // Whether ValidateSegmentStructure would find nothing.
 bool FitsDefinition(const EdiSegment& segment, const SchemaSegment& definition);
-// Against the segment's own definition.
-[[nodiscard]] int ValidateSegmentElements(const EdiSegment& segment, ValidationReportHook* hook,
-                                          bool allowTrailingSeparator);
+// Of a segment that is bound to this definition, or to one with the same elements.
+[[nodiscard]] int ValidateSegmentElements(const EdiSegment& segment,
+                                          const SchemaSegment* definition,
+                                          ValidationReportHook* hook, bool allowTrailingSeparator);
 // The one finding that ValidateSegmentElements can still make after ValidateSegmentStructure found
 // nothing for the same definition.
 [[nodiscard]] int CheckTrailingSeparator(const EdiSegment& segment, ValidationReportHook* hook);
@@ -70,6 +71,9 @@ bool FitsDefinition(const EdiSegment& segment, const SchemaSegment& definition);
 // none.
 [[nodiscard]] int ReportMissingRequired(const SchemaNode& child, ValidationReportHook* hook,
                                         int segmentNumber, std::string_view tag);
+// For a transaction trailer that is not where the transaction's segments end.
+[[nodiscard]] int ReportMissingTrailer(std::string_view trailerTag, ValidationReportHook* hook,
+                                       int segmentNumber, std::string_view tag);
 // After each occurrence: reports the first one too many.
 [[nodiscard]] int CheckOccurrences(const SchemaNode& child, ValidationReportHook* hook, int count,
                                    int segmentNumber);

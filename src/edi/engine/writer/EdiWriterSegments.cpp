@@ -138,7 +138,8 @@ int EdiWriter::ValidateSegment(const EdiSegment& segment) {
     if (!WantsFindings()) {
         return 0;
     }
-    RETURN_IF_ERROR(ValidateSegmentElements(segment, this, true));
+    RETURN_IF_ERROR(
+        ValidateSegmentElements(segment, Standard().DefinitionToCheck(segment), this, true));
     return crossFieldValidation_ ? ValidateSegmentRules(segment, this) : 0;
 }
 

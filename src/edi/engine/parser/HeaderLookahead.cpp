@@ -1,0 +1,90 @@
+#include "edi/engine/parser/HeaderLookahead.h"
+
+#include "runtime/text/TextHelpers.h"
+
+namespace {
+
+constexpr std::size_t kTagLength = 3;
+
+template <class IsFiller>
+std::string_view SkipWhile(std::string_view text, IsFiller isFiller) {
+    while (!text.empty()) {
+        if (isFiller(text.front())) {
+            text.remove_prefix(1);
+        } else if (text.front() == kByteOrderMark.front() && text.starts_with(kByteOrderMark)) {
+            text.remove_prefix(kByteOrderMark.size());
+        } else {
+            break;
+        }
+    }
+    return text;
+}
+
+bool IsStartOf(std::string_view text, std::string_view whole) {
+    // The first byte decides for almost every segment.
+    return text.empty() || (!whole.empty() && text[0] == whole[0] && whole.starts_with(text));
+}
+
+}  // namespace
+
+std::string_view SkipFiller(std::string_view text) {
+    return SkipWhile(text, IsFillerByte);
+}
+
+void HeaderLookahead::SetStandard(const EdiStandard& standard) {
+    isHl7_ = standard.Id() == StandardId::Hl7;
+    tags_ = {standard.Tag(Envelope::InterchangeHeader)};
+    if (isHl7_) {
+        tags_[1] = standard.Tag(Envelope::GroupHeader);
+        tags_[2] = standard.Tag(Envelope::TransactionHeader);
+    } else if (standard.Id() == StandardId::Edifact) {
+        tags_[1] = "UNA";
+    }
+}
+
+bool HeaderLookahead::BeginsTag(std::string_view text) const {
+    return IsStartOf(text, tags_[0]) || IsStartOf(text, tags_[1]) || IsStartOf(text, tags_[2]);
+}
+
+HeaderLookahead::Answer HeaderLookahead::Ask(std::string_view text, Place place,
+                                             std::size_t& filler) const {
+    // Partners also choose control bytes as delimiters. Empty lines, however, are filler.
+    const std::string_view rest = SkipWhile(text.substr(filler), [&](char byte) {
+        return IsFillerByte(byte) &&
+               ((place == Place::SegmentStart && (byte == '\r' || byte == '\n')) || byte == '\0' ||
+                !delimiters_.EndsSubComponent(byte));
+    });
+    filler = text.size() - rest.size();
+    if (IsStartOf(rest, kByteOrderMark)) {
+        return Answer::NeedsMore;
+    }
+    if (!BeginsTag(rest.substr(0, kTagLength))) {
+        return Answer::No;
+    }
+    return rest.size() < kTagLength ? Answer::NeedsMore
+                                    : AskBehindTag(rest.substr(kTagLength), place);
+}
+
+HeaderLookahead::Answer HeaderLookahead::AskBehindTag(std::string_view text, Place place) const {
+    if (isHl7_ && place == Place::SegmentStart) {
+        return Answer::Yes;
+    }
+    if (text.empty()) {
+        return Answer::NeedsMore;
+    }
+    if (!isHl7_) {
+        return IsAsciiLetter(text[0]) || IsAsciiDigit(text[0]) ? Answer::No : Answer::Yes;
+    }
+    if (text[0] == delimiters_.elementSeparator) {
+        return Answer::Yes;
+    }
+    // A text may well have a line that begins with MSH. With another field separator, only the
+    // encoding characters behind it show a header.
+    const char encoding[] = {delimiters_.componentSeparator, delimiters_.repetitionSeparator,
+                             delimiters_.releaseCharacter, delimiters_.subComponentSeparator};
+    const std::string_view next = text.substr(1, sizeof encoding);
+    if (text[0] == delimiters_.segmentTerminator || !IsStartOf(next, {encoding, sizeof encoding})) {
+        return Answer::No;
+    }
+    return next.size() < sizeof encoding ? Answer::NeedsMore : Answer::Yes;
+}

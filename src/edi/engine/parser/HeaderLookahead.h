@@ -1,0 +1,42 @@
+// Tells whether the bytes ahead begin a header that brings its own delimiters: ISA, UNA and UNB,
+// STX, and every header of HL7. The delimiters in force cannot tell, since the header may have
+// others; so this is asked before a tokenizer sees the bytes.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <string_view>
+
+#include "edi/engine/standards/EdiStandard.h"
+
+// What transports, padding and the joining of files leave between documents: these bytes, and byte
+// order marks.
+constexpr bool IsFillerByte(char byte) {
+    return static_cast<unsigned char>(byte) <= ' ';
+}
+std::string_view SkipFiller(std::string_view text);
+
+class HeaderLookahead {
+public:
+    enum class Place {
+        SegmentStart,
+        LineFeed,  // inside a segment of HL7, where only CR ends one otherwise
+    };
+    enum class Answer { No, Yes, NeedsMore };
+
+    void SetStandard(const EdiStandard& standard);
+    void SetDelimiters(const EdiDelimiters& delimiters) { delimiters_ = delimiters; }
+
+    // Whether the text, of up to three bytes, is the beginning of such a header's tag.
+    bool BeginsTag(std::string_view text) const;
+    // `filler` is the length of the filler that the text begins with. It comes in as what is known
+    // of it, so that asking again with a longer text does not read it again.
+    Answer Ask(std::string_view text, Place place, std::size_t& filler) const;
+
+private:
+    Answer AskBehindTag(std::string_view text, Place place) const;
+
+    std::array<std::string_view, 3> tags_;
+    bool isHl7_ = false;
+    EdiDelimiters delimiters_;
+};
