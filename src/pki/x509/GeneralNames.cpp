@@ -1,0 +1,155 @@
+#include "pki/x509/GeneralNames.h"
+
+#include <algorithm>
+
+#include "pki/asn1/OidText.h"
+#include "pki/x509/DistinguishedName.h"
+#include "pki/x509/X509Extension.h"
+#include "platform/IpAddress.h"
+#include "runtime/text/TextHelpers.h"
+
+namespace {
+
+// Addresses, identifiers and directory names are also shown when they were written as plain text,
+// as they are in older certificates of our hosts.
+
+int ShowString(const DerElement& name, ByteString& text) {
+    return text.Assign(name.content);
+}
+
+int ShowAddress(const DerElement& name, ByteString& text) {
+    const std::string address = platform::FormatIpAddress(name.content);
+    return address.empty() ? ShowString(name, text) : text.Assign(address);
+}
+
+int ShowOid(const DerElement& name, ByteString& text) {
+    const bool isText = name.content.find_first_not_of("0123456789.") == std::string_view::npos;
+    return isText ? ShowString(name, text) : name.ToOidText(text);
+}
+
+int ShowDirectoryName(const DerElement& name, ByteString& text) {
+    return name.IsConstructed() ? DistinguishedNameToText(name.content, text)
+                                : ShowString(name, text);
+}
+
+int WriteString(std::string_view text, int number, DerWriter& writer) {
+    return writer.DerAppendString(text, DerTag::Context(number));
+}
+
+int WriteAddress(std::string_view text, int number, DerWriter& writer) {
+    const std::string bytes = platform::ParseIpAddress(Trimmed(text));
+    return bytes.empty() ? writer.Fail(kDerCannotEncode) : WriteString(bytes, number, writer);
+}
+
+int WriteOid(std::string_view text, int number, DerWriter& writer) {
+    return IsDottedOid(Trimmed(text)) ? writer.DerAppendOid(Trimmed(text), DerTag::Context(number))
+                                      : writer.Fail(kDerCannotEncode);
+}
+
+int WriteDirectoryName(std::string_view text, int number, DerWriter& writer) {
+    writer.DerOpenConstructed(DerTag::ContextConstructed(number));
+    EncodeNameFromText(text, writer);
+    return writer.DerCloseConstructed();
+}
+
+struct NameKind {
+    int number;
+    std::string_view prefix;
+    int (*show)(const DerElement& name, ByteString& text);
+    int (*write)(std::string_view text, int number, DerWriter& writer);
+};
+constexpr int kOtherName = 0, kDirectoryName = 4;
+constexpr NameKind kNameKinds[] = {
+    {1, "email:", ShowString, WriteString},
+    {2, "dns:", ShowString, WriteString},
+    {kDirectoryName, "dirname:", ShowDirectoryName, WriteDirectoryName},
+    {6, "uri:", ShowString, WriteString},
+    {7, "ip:", ShowAddress, WriteAddress},
+    {8, "rid:", ShowOid, WriteOid},
+};
+
+const NameKind* KindOfItem(std::string_view item) {
+    const auto* kind = std::find_if(std::begin(kNameKinds), std::end(kNameKinds),
+                                    [&](const NameKind& k) { return item.starts_with(k.prefix); });
+    return kind == std::end(kNameKinds) ? nullptr : kind;
+}
+
+bool FindOtherNameValue(const DerElement& name, DerElement& value) {
+    DerReader fields(name.content), wrapper;
+    return fields.Skip() == 0 && fields.Enter(DerTag::ContextConstructed(0), wrapper) == 0 &&
+           fields.AtEnd() && wrapper.Read(value) == 0;
+}
+
+int AppendName(const DerElement& name, bool withPrefixes, ByteString& text) {
+    const auto append = [&](std::string_view prefix, std::string_view shown) {
+        if (!text.IsEmpty()) {
+            RETURN_IF_ERROR(text.Append(withPrefixes ? "," : ", "));
+        }
+        RETURN_IF_ERROR(text.Append(withPrefixes ? prefix : ""));
+        return AppendNameText(shown, text);
+    };
+    const int number = name.tag & 0x0F;
+    if (DerElement value; number == kOtherName && FindOtherNameValue(name, value)) {
+        return append("", value.content);
+    }
+    for (const NameKind& kind : kNameKinds) {
+        if (kind.number == number) {
+            ByteString shown;
+            RETURN_IF_ERROR(kind.show(name, shown));
+            return append(kind.prefix, shown.View());
+        }
+    }
+    return 0;
+}
+
+// Takes the text up to the next comma. The attributes of a directory name stay together.
+std::string_view TakeItem(std::string_view& text) {
+    const NameKind* kind = KindOfItem(Trimmed(text));
+    std::size_t end = text.find(',');
+    while (kind != nullptr && kind->number == kDirectoryName && end != std::string_view::npos) {
+        const std::size_t nextEnd = text.find(',', end + 1);
+        const std::string_view next = Trimmed(text.substr(0, nextEnd).substr(end + 1));
+        if (next.substr(0, next.find('=')).find(':') != std::string_view::npos || next.empty()) {
+            break;
+        }
+        end = nextEnd;
+    }
+    const std::string_view item = text.substr(0, end);
+    text.remove_prefix(std::min(item.size() + 1, text.size()));
+    return Trimmed(item);
+}
+
+}  // namespace
+
+int GeneralNamesToText(std::string_view der, ByteString& text, bool withPrefixes) {
+    text.Recycle();
+    DerReader names;
+    RETURN_IF_ERROR(DerReader(der).Enter(DerTag::kSequence, names));
+    for (DerElement name; !names.AtEnd();) {
+        RETURN_IF_ERROR(names.Read(name));
+        RETURN_IF_ERROR(AppendName(name, withPrefixes, text));
+    }
+    return 0;
+}
+
+int AppendSubjectAltNames(std::string_view text, DerWriter& writer) {
+    writer.DerOpenConstructed();
+    writer.DerAppendOid(Oid::kSubjectAltName);
+    writer.DerOpenConstructed(DerTag::kOctetString);
+    writer.DerOpenConstructed();
+    while (!text.empty()) {
+        const std::string_view item = TakeItem(text);
+        if (const NameKind* kind = KindOfItem(item)) {
+            kind->write(item.substr(kind->prefix.size()), kind->number, writer);
+        }
+    }
+    writer.DerCloseConstructed();
+    writer.DerCloseConstructed();
+    return writer.DerCloseConstructed();
+}
+
+int EncodeSubjectAltNames(std::string_view text, ByteString& out) {
+    DerWriter writer;
+    AppendSubjectAltNames(text, writer);
+    return writer.Finish(out);
+}
