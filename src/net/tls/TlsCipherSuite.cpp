@@ -1,0 +1,322 @@
+#include "net/tls/TlsCipherSuite.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <initializer_list>
+
+#include "crypto/symmetric/hash/HashState.h"
+#include "net/tls/TlsSettingLists.h"
+#include "runtime/text/TextHelpers.h"
+
+namespace {
+
+struct ExchangeRow {
+    std::string_view prefix;
+    KeyExchange kind;
+};
+constexpr ExchangeRow kExchanges[] = {
+    {"TLS_RSA_WITH_", KeyExchange::Rsa},
+    {"TLS_RSA_EXPORT_WITH_", KeyExchange::RsaExport},
+    {"TLS_DH_DSS_WITH_", KeyExchange::DhDss},
+    {"TLS_DH_RSA_WITH_", KeyExchange::DhRsa},
+    {"TLS_DHE_DSS_WITH_", KeyExchange::DheDss},
+    {"TLS_DHE_DSS_EXPORT_WITH_", KeyExchange::DheDssExport},
+    {"TLS_DHE_RSA_WITH_", KeyExchange::DheRsa},
+    {"TLS_DHE_RSA_EXPORT_WITH_", KeyExchange::DheRsaExport},
+    {"TLS_DH_anon_WITH_", KeyExchange::DhAnon},
+    {"TLS_DH_ANON_WITH_", KeyExchange::DhAnon},
+    {"TLS_DH_anon_EXPORT_WITH_", KeyExchange::DhAnonExport},
+    {"TLS_ECDHE_ECDSA_WITH_", KeyExchange::EcdheEcdsa},
+    {"TLS_ECDHE_RSA_WITH_", KeyExchange::EcdheRsa},
+    {"TLS_ECDH_ECDSA_WITH_", KeyExchange::EcdhEcdsa},
+    {"TLS_ECDH_RSA_WITH_", KeyExchange::EcdhRsa},
+    {"TLS_ECDH_ANON_WITH_", KeyExchange::EcdhAnon},
+    {"TLS_", KeyExchange::None},
+};
+
+struct BulkRow {
+    std::string_view prefix;
+    BulkCipher cipher;
+    int keyBits;
+};
+constexpr BulkRow kBulkCiphers[] = {
+    {"RC4_128_", BulkCipher::Rc4, 128},
+    {"DES40_CBC_", BulkCipher::Des, 40},
+    {"DES_CBC_", BulkCipher::Des, 64},
+    {"3DES_EDE_CBC_", BulkCipher::TripleDes, 192},
+    {"AES_128_CBC_", BulkCipher::Aes, 128},
+    {"AES_256_CBC_", BulkCipher::Aes, 256},
+    {"AES_128_GCM_", BulkCipher::AesGcm, 128},
+    {"AES_256_GCM_", BulkCipher::AesGcm, 256},
+    {"CHACHA20_POLY1305_", BulkCipher::ChaCha20Poly1305, 256},
+};
+
+struct MacRow {
+    std::string_view prefix;
+    TlsHash hash;
+    TlsVersion minimumVersion;
+};
+constexpr MacRow kMacs[] = {
+    {"SHA256", TlsHash::Sha256, kTls12},
+    {"SHA384", TlsHash::Sha384, kTls12},
+    {"SHA", TlsHash::Sha1, kSsl30},
+    {"MD5", TlsHash::Md5, kSsl30},
+};
+
+// The first row with which the name starts. A name without one does not compile.
+template <class Row, std::size_t kCount>
+consteval Row TakePart(std::string_view& name, const Row (&rows)[kCount]) {
+    std::size_t i = 0;
+    while (!name.starts_with(rows[i].prefix)) {
+        i++;
+    }
+    name.remove_prefix(rows[i].prefix.size());
+    return rows[i];
+}
+
+consteval TlsCipherSuite Suite(std::uint16_t id, std::string_view name) {
+    std::string_view rest = name;
+    const KeyExchange kind = TakePart(rest, kExchanges).kind;
+    const BulkRow bulk = TakePart(rest, kBulkCiphers);
+    const MacRow mac = TakePart(rest, kMacs);
+    const TlsVersion minimum = kind == KeyExchange::None ? kTls13 : mac.minimumVersion;
+    return {id, name, kind, bulk.cipher, bulk.keyBits / 8, mac.hash, minimum};
+}
+
+constexpr std::size_t kAnonymousSuites = 13;  // the last ones
+constexpr TlsCipherSuite kSuites[] = {
+    Suite(0x1302, "TLS_AES_256_GCM_SHA384"),
+    Suite(0x1303, "TLS_CHACHA20_POLY1305_SHA256"),
+    Suite(0x1301, "TLS_AES_128_GCM_SHA256"),
+    Suite(0xC02C, "TLS_ECDHE_ECDSA_WITH_AES_256_GCM_SHA384"),
+    Suite(0xC02B, "TLS_ECDHE_ECDSA_WITH_AES_128_GCM_SHA256"),
+    Suite(0xC02F, "TLS_ECDHE_RSA_WITH_AES_128_GCM_SHA256"),
+    Suite(0xC030, "TLS_ECDHE_RSA_WITH_AES_256_GCM_SHA384"),
+    Suite(0xC02E, "TLS_ECDH_ECDSA_WITH_AES_256_GCM_SHA384"),
+    Suite(0x009D, "TLS_RSA_WITH_AES_256_GCM_SHA384"),
+    Suite(0x009C, "TLS_RSA_WITH_AES_128_GCM_SHA256"),
+    Suite(0xC02D, "TLS_ECDH_ECDSA_WITH_AES_128_GCM_SHA256"),
+    Suite(0x00A3, "TLS_DHE_DSS_WITH_AES_256_GCM_SHA384"),
+    Suite(0x009F, "TLS_DHE_RSA_WITH_AES_256_GCM_SHA384"),
+    Suite(0xC032, "TLS_ECDH_RSA_WITH_AES_256_GCM_SHA384"),
+    Suite(0xC031, "TLS_ECDH_RSA_WITH_AES_128_GCM_SHA256"),
+    Suite(0x009E, "TLS_DHE_RSA_WITH_AES_128_GCM_SHA256"),
+    Suite(0x00A2, "TLS_DHE_DSS_WITH_AES_128_GCM_SHA256"),
+    Suite(0x00A0, "TLS_DH_RSA_WITH_AES_128_GCM_SHA256"),
+    Suite(0x00A1, "TLS_DH_RSA_WITH_AES_256_GCM_SHA384"),
+    Suite(0x00A4, "TLS_DH_DSS_WITH_AES_128_GCM_SHA256"),
+    Suite(0x00A5, "TLS_DH_DSS_WITH_AES_256_GCM_SHA384"),
+    Suite(0xC024, "TLS_ECDHE_ECDSA_WITH_AES_256_CBC_SHA384"),
+    Suite(0xC023, "TLS_ECDHE_ECDSA_WITH_AES_128_CBC_SHA256"),
+    Suite(0xC026, "TLS_ECDH_ECDSA_WITH_AES_256_CBC_SHA384"),
+    Suite(0x006A, "TLS_DHE_DSS_WITH_AES_256_CBC_SHA256"),
+    Suite(0x003D, "TLS_RSA_WITH_AES_256_CBC_SHA256"),
+    Suite(0xC028, "TLS_ECDHE_RSA_WITH_AES_256_CBC_SHA384"),
+    Suite(0xC02A, "TLS_ECDH_RSA_WITH_AES_256_CBC_SHA384"),
+    Suite(0x006B, "TLS_DHE_RSA_WITH_AES_256_CBC_SHA256"),
+    Suite(0x0067, "TLS_DHE_RSA_WITH_AES_128_CBC_SHA256"),
+    Suite(0xC027, "TLS_ECDHE_RSA_WITH_AES_128_CBC_SHA256"),
+    Suite(0x003C, "TLS_RSA_WITH_AES_128_CBC_SHA256"),
+    Suite(0xC025, "TLS_ECDH_ECDSA_WITH_AES_128_CBC_SHA256"),
+    Suite(0xC029, "TLS_ECDH_RSA_WITH_AES_128_CBC_SHA256"),
+    Suite(0x0040, "TLS_DHE_DSS_WITH_AES_128_CBC_SHA256"),
+    Suite(0x0035, "TLS_RSA_WITH_AES_256_CBC_SHA"),
+    Suite(0xC00A, "TLS_ECDHE_ECDSA_WITH_AES_256_CBC_SHA"),
+    Suite(0xC014, "TLS_ECDHE_RSA_WITH_AES_256_CBC_SHA"),
+    Suite(0xC005, "TLS_ECDH_ECDSA_WITH_AES_256_CBC_SHA"),
+    Suite(0x0039, "TLS_DHE_RSA_WITH_AES_256_CBC_SHA"),
+    Suite(0xC00F, "TLS_ECDH_RSA_WITH_AES_256_CBC_SHA"),
+    Suite(0x0038, "TLS_DHE_DSS_WITH_AES_256_CBC_SHA"),
+    Suite(0x002F, "TLS_RSA_WITH_AES_128_CBC_SHA"),
+    Suite(0xC013, "TLS_ECDHE_RSA_WITH_AES_128_CBC_SHA"),
+    Suite(0xC009, "TLS_ECDHE_ECDSA_WITH_AES_128_CBC_SHA"),
+    Suite(0xC004, "TLS_ECDH_ECDSA_WITH_AES_128_CBC_SHA"),
+    Suite(0xC00E, "TLS_ECDH_RSA_WITH_AES_128_CBC_SHA"),
+    Suite(0x0033, "TLS_DHE_RSA_WITH_AES_128_CBC_SHA"),
+    Suite(0x0032, "TLS_DHE_DSS_WITH_AES_128_CBC_SHA"),
+    Suite(0xC008, "TLS_ECDHE_ECDSA_WITH_3DES_EDE_CBC_SHA"),
+    Suite(0xC012, "TLS_ECDHE_RSA_WITH_3DES_EDE_CBC_SHA"),
+    Suite(0xC003, "TLS_ECDH_ECDSA_WITH_3DES_EDE_CBC_SHA"),
+    Suite(0xC00D, "TLS_ECDH_RSA_WITH_3DES_EDE_CBC_SHA"),
+    Suite(0x0016, "TLS_DHE_RSA_WITH_3DES_EDE_CBC_SHA"),
+    Suite(0x0013, "TLS_DHE_DSS_WITH_3DES_EDE_CBC_SHA"),
+    Suite(0x000A, "TLS_RSA_WITH_3DES_EDE_CBC_SHA"),
+    Suite(0x0009, "TLS_RSA_WITH_DES_CBC_SHA"),
+    Suite(0x0015, "TLS_DHE_RSA_WITH_DES_CBC_SHA"),
+    Suite(0x0012, "TLS_DHE_DSS_WITH_DES_CBC_SHA"),
+    Suite(0x0004, "TLS_RSA_WITH_RC4_128_MD5"),
+    Suite(0x0005, "TLS_RSA_WITH_RC4_128_SHA"),
+    Suite(0x0011, "TLS_DHE_DSS_EXPORT_WITH_DES40_CBC_SHA"),
+    Suite(0x0014, "TLS_DHE_RSA_EXPORT_WITH_DES40_CBC_SHA"),
+    Suite(0x0008, "TLS_RSA_EXPORT_WITH_DES40_CBC_SHA"),
+    Suite(0x00A7, "TLS_DH_anon_WITH_AES_256_GCM_SHA384"),
+    Suite(0x00A6, "TLS_DH_anon_WITH_AES_128_GCM_SHA256"),
+    Suite(0x006D, "TLS_DH_ANON_WITH_AES_256_CBC_SHA256"),
+    Suite(0xC019, "TLS_ECDH_ANON_WITH_AES_256_CBC_SHA"),
+    Suite(0x003A, "TLS_DH_ANON_WITH_AES_256_CBC_SHA"),
+    Suite(0x006C, "TLS_DH_ANON_WITH_AES_128_CBC_SHA256"),
+    Suite(0xC018, "TLS_ECDH_ANON_WITH_AES_128_CBC_SHA"),
+    Suite(0x0034, "TLS_DH_ANON_WITH_AES_128_CBC_SHA"),
+    Suite(0xC017, "TLS_ECDH_ANON_WITH_3DES_EDE_CBC_SHA"),
+    Suite(0x001B, "TLS_DH_ANON_WITH_3DES_EDE_CBC_SHA"),
+    Suite(0x001A, "TLS_DH_ANON_WITH_DES_CBC_SHA"),
+    Suite(0x0019, "TLS_DH_anon_EXPORT_WITH_DES40_CBC_SHA"),
+    Suite(0x0018, "TLS_DH_anon_WITH_RC4_128_MD5"),
+};
+
+constexpr std::size_t kMaxOfferedSuites = 256;
+
+bool IsOneOf(KeyExchange kind, std::initializer_list<KeyExchange> kinds) {
+    return std::find(kinds.begin(), kinds.end(), kind) != kinds.end();
+}
+
+}  // namespace
+
+using enum KeyExchange;
+
+std::string_view HashName(TlsHash hash) {
+    return FindHashAlgorithm(static_cast<int>(hash))->names[0];
+}
+
+int DigestLength(TlsHash hash) {
+    return HashDigestLength(static_cast<int>(hash));
+}
+
+bool TlsCipherSuite::IsEcdhe() const {
+    return IsOneOf(keyExchange, {EcdheEcdsa, EcdheRsa});
+}
+
+bool TlsCipherSuite::IsFixedEcdh() const {
+    return IsOneOf(keyExchange, {EcdhEcdsa, EcdhRsa});
+}
+
+bool TlsCipherSuite::IsFixedDh() const {
+    return IsOneOf(keyExchange, {DhDss, DhRsa});
+}
+
+bool TlsCipherSuite::IsRsaExchange() const {
+    return IsOneOf(keyExchange, {Rsa, RsaExport});
+}
+
+bool TlsCipherSuite::IsAnonymous() const {
+    return IsOneOf(keyExchange, {DhAnon, DhAnonExport, EcdhAnon});
+}
+
+bool TlsCipherSuite::IsRsaAuthenticated() const {
+    return IsOneOf(keyExchange, {Rsa, RsaExport, DhRsa, DheRsa, DheRsaExport, EcdheRsa});
+}
+
+bool TlsCipherSuite::IsDss() const {
+    return IsOneOf(keyExchange, {DhDss, DheDss, DheDssExport});
+}
+
+bool TlsCipherSuite::IsExport() const {
+    return IsOneOf(keyExchange, {RsaExport, DheDssExport, DheRsaExport, DhAnonExport});
+}
+
+bool TlsCipherSuite::FitsVersion(TlsVersion version) const {
+    return version >= minimumVersion && (version == kTls13) == (keyExchange == None);
+}
+
+bool TlsCipherSuite::IsNamedIn(std::string_view list) const {
+    const auto isOfName = [](char c) { return IsAsciiLetter(c) || IsAsciiDigit(c) || c == '_'; };
+    for (auto start = list.begin(); start != list.end();) {
+        const auto end = std::find_if_not(start, list.end(), isOfName);
+        if (EqualsNoCase(name, {start, end})) {
+            return true;
+        }
+        start = std::find_if(end, list.end(), isOfName);
+    }
+    return false;
+}
+
+std::string_view TlsCipherSuite::CipherName() const {
+    // In the order of BulkCipher.
+    static constexpr std::string_view kNames[] = {"RC4", "DES",     "3DES",
+                                                  "AES", "AES-GCM", "CHACHA20-POLY1305"};
+    return kNames[static_cast<int>(cipher)];
+}
+
+std::string_view TlsCipherSuite::KeyExchangeName() const {
+    if (keyExchange == None) {
+        return "";
+    }
+    if (IsRsaExchange()) {
+        return "RSA";
+    }
+    if (IsFixedDh() || IsFixedEcdh()) {
+        return "DH";
+    }
+    return IsAnonymous() ? "DH Anonymous" : "DH Ephemeral";
+}
+
+std::string TlsCipherSuite::Label() const {
+    char number[16];
+    std::snprintf(number, sizeof number, " (0x%X)", id);
+    return std::string(name) + number;
+}
+
+int TlsCipherSuite::RecordIvLength() const {
+    if (keyExchange == None) {
+        return 12;
+    }
+    if (cipher == BulkCipher::Rc4) {
+        return 0;
+    }
+    return cipher == BulkCipher::Des || cipher == BulkCipher::TripleDes ? 8 : 16;
+}
+
+TlsHash TlsCipherSuite::PrfHash(TlsVersion version) const {
+    if (version < kTls12) {
+        return TlsHash::Md5Sha1;
+    }
+    return macHash == TlsHash::Sha384 ? TlsHash::Sha384 : TlsHash::Sha256;
+}
+
+std::span<const TlsCipherSuite> KnownCipherSuites() {
+    return kSuites;
+}
+
+std::span<const TlsCipherSuite> DefaultCipherSuites() {
+    return KnownCipherSuites().first(std::size(kSuites) - kAnonymousSuites);
+}
+
+const TlsCipherSuite* FindCipherSuiteById(std::uint32_t id) {
+    for (const TlsCipherSuite& suite : kSuites) {
+        if (suite.id == id) {
+            return &suite;
+        }
+    }
+    return nullptr;
+}
+
+const TlsCipherSuite* FindCipherSuiteByName(std::string_view name) {
+    for (const TlsCipherSuite& suite : DefaultCipherSuites()) {
+        if (EqualsNoCase(suite.name, name)) {
+            return &suite;
+        }
+    }
+    return nullptr;
+}
+
+std::vector<std::uint16_t> BuildCipherSuiteList(std::string_view list, TlsVersion highestVersion,
+                                                bool allowsWeak, std::uint32_t protocolMask) {
+    std::vector<std::uint16_t> ids;
+    const auto offer = [&](const TlsCipherSuite& suite) {
+        if ((allowsWeak || !suite.IsExport()) && suite.minimumVersion <= highestVersion &&
+            (protocolMask != kOnlyTls13Mask || suite.minimumVersion == kTls13) &&
+            ids.size() < kMaxOfferedSuites) {
+            ids.push_back(suite.id);
+        }
+    };
+    if (list.find('*') != std::string_view::npos) {
+        std::for_each(DefaultCipherSuites().begin(), DefaultCipherSuites().end(), offer);
+        return ids;
+    }
+    for (const std::string_view name : ListItems(list, ';')) {
+        if (const TlsCipherSuite* suite = FindCipherSuiteByName(name)) {
+            offer(*suite);
+        }
+    }
+    return ids;
+}

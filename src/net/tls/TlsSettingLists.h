@@ -1,0 +1,52 @@
+// The settings of TLS that are lists of names: their defaults, their checks, and what they mean.
+//
+// The checks are loose on purpose: hosts have stored values that only just pass. What a list names
+// in vain is passed over when it is used.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+#include <vector>
+
+#include "runtime/ByteString.h"
+
+inline constexpr char kDefaultTls12Groups[] = "ecdhe_secp256r1,ecdhe_secp384r1,ecdhe_secp521r1";
+inline constexpr char kDefaultTls13Groups[] =
+    "ecdhe_x25519,ecdhe_x448,ecdhe_secp256r1,ecdhe_secp384r1,ecdhe_secp521r1,ffdhe_2048,"
+    "ffdhe_3072,ffdhe_4096,ffdhe_6144,ffdhe_8192";
+inline constexpr char kDefaultKeyShareGroups[] =
+    "ecdhe_x25519,ecdhe_secp256r1,ecdhe_secp384r1,ffdhe_2048,ffdhe_3072";
+inline constexpr char kDefaultTls12Signatures[] =
+    "sha1-rsa,sha1-dsa,sha1-ecdsa,sha224-rsa,sha224-dsa,sha224-ecdsa,sha256-rsa,sha256-dsa,"
+    "sha256-ecdsa,sha384-rsa,sha384-dsa,sha384-ecdsa,sha512-rsa,sha512-dsa,sha512-ecdsa";
+inline constexpr char kDefaultTls13Signatures[] =
+    "rsa_pss_sha256,rsa_pss_sha384,rsa_pss_sha512,rsa_pkcs1_sha256,rsa_pkcs1_sha384,"
+    "rsa_pkcs1_sha512,ecdsa_secp256r1_sha256,ecdsa_secp384r1_sha384,ecdsa_secp521r1_sha512,"
+    "ed25519,ed448";
+
+// The trimmed items between the separators, without the empty ones, as views of the list.
+std::vector<std::string_view> ListItems(std::string_view list, char separator);
+
+// The checks of a value that is being written; a blank one passes. The first two answer -1.
+// `allowed` is kDefaultTls12Groups or kDefaultTls13Groups.
+[[nodiscard]] int ValidateGroupList(std::string_view value, std::string_view allowed);
+[[nodiscard]] int ValidateTls13SignatureList(std::string_view value);
+// 202 with its text.
+[[nodiscard]] int ValidateTls12SignatureList(std::string_view value, ByteString& errorText);
+
+// The check of "SSLEnabledCipherSuites" when a connection is made: 202 with its text for the first
+// name that the chosen engine doesn't know.
+using SuiteNameTest = bool (*)(std::string_view name);
+bool IsOwnSuiteName(std::string_view name);
+[[nodiscard]] int ValidateCipherSuiteList(std::string_view list, SuiteNameTest isKnown,
+                                          ByteString& errorText);
+
+// The pairs of "TLS12SignatureAlgorithms" as they go on the wire: the hash is the high byte.
+inline constexpr std::uint8_t kAnyPairCode = 255;  // "all"
+std::vector<std::uint16_t> EncodeTls12SignatureAlgorithms(std::string_view list);
+// Whether the list names the hash and the signature, though maybe in different items.
+bool IsSignaturePairAllowed(std::string_view list, std::string_view hash,
+                            std::string_view signature);
+
+// Whether the remote host is sent as server name; addresses are not.
+bool IsServerNameHost(std::string_view host);
