@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <initializer_list>
 
+#include "crypto/publickey/rsa/RsaKey.h"
 #include "pki/keyfiles/KeyFileErrors.h"
 
 namespace {
@@ -48,6 +49,10 @@ int CompleteReadKey(KeyMaterial& key) {
     return key.CompletePublicParts();
 }
 
+int CompleteReadKey(DsaKeyParts& parts) {
+    return LongestPart(parts) > kMaxNumberLength ? kKeyFileRefused : parts.DerivePublicKey();
+}
+
 int CopyCompleted(const KeyMaterial& key, KeyMaterial& copy) {
     RETURN_IF_ERROR(copy.CopyFrom(key));
     return copy.CompletePublicParts();
@@ -55,7 +60,17 @@ int CopyCompleted(const KeyMaterial& key, KeyMaterial& copy) {
 
 int CopyCompletedPrivate(const KeyMaterial& key, KeyMaterial& copy) {
     RETURN_IF_ERROR(copy.CopyFrom(key));
-    return copy.HasPrivateKey() && copy.CompletePublicParts() == 0 ? 0 : kKeyNotPrivate;
+    if (!copy.HasPrivateKey()) {
+        return kKeyNotPrivate;
+    }
+    // Left out, its place in the file would go to the first prime.
+    if (copy.kind == Kind::Rsa && copy.rsa.D.IsEmpty()) {
+        RsaKey withExponent;
+        if (withExponent.SetKey(key.rsa) != 0 || withExponent.Generate(true, copy.rsa) != 0) {
+            return kKeyNotPrivate;
+        }
+    }
+    return copy.CompletePublicParts() == 0 ? 0 : kKeyNotPrivate;
 }
 
 bool HaveSamePublicKey(const KeyMaterial& left, const KeyMaterial& right) {

@@ -1,11 +1,17 @@
 // What readers, writers and stores need to know about keys of any kind.
 #pragma once
 
+#include <memory>
+
 #include "crypto/publickey/KeyMaterial.h"
+
+// A complete key, which stores and their copies share.
+using KeyPtr = std::shared_ptr<const KeyMaterial>;
 
 // As KeyMaterial::CompletePublicParts, for keys out of files: 271 for numbers so long that
 // computing with them would block the thread.
 [[nodiscard]] int CompleteReadKey(KeyMaterial& key);
+[[nodiscard]] int CompleteReadKey(DsaKeyParts& parts);
 
 // Stored keys are shared and never change, so writers work on a completed copy.
 [[nodiscard]] int CopyCompleted(const KeyMaterial& key, KeyMaterial& copy);

@@ -65,7 +65,7 @@ int PrepareSshPrivateKey(const KeyMaterial& key, KeyMaterial& complete, const Ss
         return kKeyFileOtherForm;
     }
     const RsaKeyParts& rsa = key.rsa;
-    if (key.kind == Kind::Rsa && (rsa.D.IsEmpty() || rsa.P.IsEmpty() || rsa.Q.IsEmpty())) {
+    if (key.kind == Kind::Rsa && (rsa.P.IsEmpty() || rsa.Q.IsEmpty())) {
         return kKeyNotPrivate;
     }
     return CopyCompletedPrivate(key, complete);

@@ -1,0 +1,56 @@
+#include "pki/keyfiles/StoreContents.h"
+
+#include "pki/keyfiles/StoreRecogniser.h"
+#include "runtime/io/FileHelpers.h"
+
+namespace {
+
+constexpr std::size_t kFileNameLimit = 1024;
+
+bool NamesFile(std::string_view text) {
+    return !text.empty() && text.size() < kFileNameLimit && text.find('\0') == text.npos &&
+           FileExistsByName(text);
+}
+
+}  // namespace
+
+int StoreContents::TakeContent(const StoreInput& input, ByteString* trace) {
+    if (!input.mayNameFile || !NamesFile(input.text)) {
+        return content_.Assign(input.text);
+    }
+    RETURN_IF_ERROR(AppendTraceLine(trace, {"Input data is a file: ", input.text}));
+    RETURN_IF_ERROR(filePath_.Assign(input.text));
+    return ReadWholeFile(input.text, content_);
+}
+
+int StoreContents::Recognise(const StoreInput& input, ByteString& message, ByteString* trace) {
+    Clear();
+    message.Clear();
+    RETURN_IF_ERROR(TakeContent(input, trace));
+    StoreRecogniser recogniser(input.password, message, trace);
+    RETURN_IF_ERROR(recogniser.Recognise(content_.View()));
+    entries_ = recogniser.TakeEntries();
+    type_ = IsFile() ? recogniser.Types().file : recogniser.Types().blob;
+    return 0;
+}
+
+int StoreContents::Load(const StoreInput& input, ByteString& message, ByteString* trace) {
+    RETURN_IF_ERROR(Recognise(input, message, trace));
+    return password_.Replace(input.password);
+}
+
+void StoreContents::Assign(std::vector<StoreEntry> entries, StoreType type) {
+    entries_ = std::move(entries);
+    type_ = type;
+    filePath_.Clear();
+    content_.Wipe();
+    password_.Wipe();
+}
+
+int StoreContents::CopyFrom(const StoreContents& source) {
+    entries_ = source.entries_;
+    type_ = source.type_;
+    RETURN_IF_ERROR(filePath_.AssignString(source.filePath_));
+    RETURN_IF_ERROR(content_.Replace(source.content_.View()));
+    return password_.Replace(source.password_.View());
+}

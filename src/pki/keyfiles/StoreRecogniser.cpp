@@ -1,0 +1,279 @@
+#include "pki/keyfiles/StoreRecogniser.h"
+
+#include <algorithm>
+
+#include "pki/asn1/DerElement.h"
+#include "pki/keyfiles/Jwk.h"
+#include "pki/keyfiles/KeyCompletion.h"
+#include "pki/keyfiles/TraditionalKeys.h"
+#include "pki/keyfiles/XmlKeys.h"
+#include "pki/keyfiles/pkcs/Pkcs8.h"
+#include "pki/keyfiles/ssh/OpenSshKey.h"
+#include "pki/keyfiles/ssh/PuttyKey.h"
+#include "pki/keyfiles/ssh/Ssh2PrivateKey.h"
+#include "pki/keyfiles/ssh/SshPublicKey.h"
+#include "runtime/codec/Base64.h"
+
+namespace {
+
+using Reading = StoreRecogniser::Reading;
+using Reader = int (*)(const Reading& in);
+using Kind = KeyMaterial::Kind;
+
+// --- The readers. One that fails adds no entry. ---
+
+int ReadCertificate(const Reading& in) {
+    CertificatePtr certificate;
+    RETURN_IF_ERROR(X509Certificate::ParseBytes(in.bytes, certificate));
+    in.entries.emplace_back(std::move(certificate));
+    return 0;
+}
+
+int ReadCollection(const Reading& in) {
+    auto collection = std::make_shared<Pkcs7Collection>();
+    RETURN_IF_ERROR(collection->Read(in.bytes));
+    in.entries.emplace_back(std::move(collection));
+    return 0;
+}
+
+int ReadContainer(const Reading& in) {
+    auto container = std::make_shared<Pkcs12Container>();
+    const int code = container->Load(in.bytes, in.password.Text());
+    if (code == kKeyBagUnreadable) {
+        RETURN_IF_ERROR(in.message.AssignStr(kWrongStorePassword.text));
+        return kWrongStorePassword.code;
+    }
+    RETURN_IF_ERROR(code);
+    in.entries.emplace_back(std::move(container));
+    return 0;
+}
+
+int ReadXml(const Reading& in) {
+    std::vector<CertificatePtr> certificates;
+    std::vector<KeyPtr> keys;
+    RETURN_IF_ERROR(ReadXmlKeys(in.bytes, certificates, keys));
+    for (const CertificatePtr& certificate : certificates) {
+        in.entries.emplace_back(certificate);
+    }
+    for (const KeyPtr& key : keys) {
+        in.entries.emplace_back(key);
+    }
+    return 0;
+}
+
+template <int (*kRead)(const Reading& in, KeyMaterial& key)>
+int ReadKey(const Reading& in) {
+    auto key = std::make_shared<KeyMaterial>();
+    RETURN_IF_ERROR(kRead(in, *key));
+    RETURN_IF_ERROR(CompleteReadKey(*key));
+    in.entries.emplace_back(std::move(key));
+    return 0;
+}
+
+template <Kind kKind, auto kParts, auto kRead>
+int KeyParts(const Reading& in, KeyMaterial& key) {
+    key.kind = kKind;
+    return kRead(in.bytes, key.*kParts);
+}
+constexpr auto RsaPrivate = KeyParts<Kind::Rsa, &KeyMaterial::rsa, ReadRsaPrivateKey>;
+constexpr auto RsaPublic = KeyParts<Kind::Rsa, &KeyMaterial::rsa, ReadRsaPublicKey>;
+constexpr auto DsaPrivate = KeyParts<Kind::Dsa, &KeyMaterial::dsa, ReadDsaPrivateKey>;
+constexpr auto DsaPublic = KeyParts<Kind::Dsa, &KeyMaterial::dsa, ReadDsaPublicKey>;
+constexpr auto EcPrivate = KeyParts<Kind::PrimeCurve, &KeyMaterial::ec, ReadEcPrivateKey>;
+
+int Pkcs8(const Reading& in, KeyMaterial& key) {
+    return ReadPkcs8(key, in.bytes, false, nullptr);
+}
+int EncryptedPkcs8(const Reading& in, KeyMaterial& key) {
+    return ReadPkcs8(key, in.bytes, false, &in.password);
+}
+int PublicInfo(const Reading& in, KeyMaterial& key) {
+    return ReadPublicKeyInfo(in.bytes, key);
+}
+int OpenSsh(const Reading& in, KeyMaterial& key) {
+    return ReadOpenSshPrivateKey(key, in.bytes, in.password);
+}
+int Ssh2Private(const Reading& in, KeyMaterial& key) {
+    return ReadSsh2PrivateKey(key, in.bytes, in.password);
+}
+int SshPublic(const Reading& in, KeyMaterial& key) {
+    return ReadSshPublicKey(in.bytes, key);
+}
+int Putty(const Reading& in, KeyMaterial& key) {
+    return ReadPuttyKey(key, in.bytes, in.password.Text(), in.message);
+}
+int Jwk(const Reading& in, KeyMaterial& key) {
+    return ReadJwk(key, in.bytes);
+}
+
+// --- The formats ---
+
+constexpr StoreTypePair kPem{StoreType::PemFile, StoreType::PemBlob};
+constexpr StoreTypePair kP7b{StoreType::P7bFile, StoreType::P7bBlob};
+
+enum class Role {
+    Alone,
+    Certificate,
+    PrivateKey,      // joins the certificates of the same text
+    TraditionalKey,  // so too, and its headers may name a cipher
+};
+
+struct PemFormat {
+    std::string_view tag;
+    Reader read;
+    Role role = Role::Alone;
+    std::string_view name = "KeyStore";
+    StoreTypePair types = kPem;
+    std::string_view tagInTrace = tag;
+};
+constexpr PemFormat kPemFormats[] = {
+    {"CERTIFICATE", ReadCertificate, Role::Certificate, "X509 certificate"},
+    {"PKCS7", ReadCollection, Role::Alone, "P7B certificate", kP7b},
+    {"PRIVATE KEY", ReadKey<Pkcs8>, Role::PrivateKey},
+    {.tag = "ENCRYPTED PRIVATE KEY",
+     .read = ReadKey<EncryptedPkcs8>,
+     .role = Role::PrivateKey,
+     .tagInTrace = "PRIVATE KEY"},
+    {"RSA PRIVATE KEY", ReadKey<RsaPrivate>, Role::TraditionalKey},
+    {"DSA PRIVATE KEY", ReadKey<DsaPrivate>, Role::TraditionalKey},
+    {"EC PRIVATE KEY", ReadKey<EcPrivate>, Role::TraditionalKey},
+    {"PUBLIC KEY", ReadKey<PublicInfo>},
+    {"RSA PUBLIC KEY", ReadKey<RsaPublic>},
+    {"DSA PUBLIC KEY", ReadKey<DsaPublic>},
+    {"OPENSSH PRIVATE KEY", ReadKey<OpenSsh>},
+    {"SSH2 ENCRYPTED PRIVATE KEY", ReadKey<Ssh2Private>},
+    {"SSH2 PUBLIC KEY", ReadKey<SshPublic>},
+};
+
+struct OtherFormat {
+    bool isDer;
+    std::string_view name;
+    Reader read;
+    StoreTypePair types;
+};
+constexpr OtherFormat kOtherFormats[] = {
+    // in the order in which they are tried
+    {true, "PFX certificate", ReadContainer, {StoreType::PfxFile, StoreType::PfxBlob}},
+    {true, "X509 certificate", ReadCertificate, kPem},
+    {true, "P7B certificate", ReadCollection, kP7b},
+    {false, "XML", ReadXml, {StoreType::XmlFile, StoreType::XmlBlob}},
+    {false, "PPK", ReadKey<Putty>, {StoreType::PpkFile, StoreType::PpkBlob}},
+    {false, "JWK", ReadKey<Jwk>, {StoreType::JwkFile, StoreType::JwkBlob}},
+    {false,
+     "Openssh public key",
+     ReadKey<SshPublic>,
+     {StoreType::SshPublicKeyFile, StoreType::SshPublicKeyBlob}},
+};
+
+std::string_view Outcome(int code) {
+    return code == 0 ? "Successfully parsed " : "Failed to parse ";
+}
+
+// No text is sought inside such content: any field of a certificate could hide another one.
+bool IsOneSequence(std::string_view bytes) {
+    return bytes.starts_with(static_cast<char>(DerTag::kSequence)) && IsSingleBerElement(bytes);
+}
+
+}  // namespace
+
+int AppendTraceLine(ByteString* trace, std::initializer_list<std::string_view> pieces) {
+    if (trace == nullptr) {
+        return 0;
+    }
+    for (const std::string_view piece : pieces) {
+        RETURN_IF_ERROR(trace->Append(piece));
+    }
+    return trace->Append("\r\n");
+}
+
+int StoreRecogniser::Fail(const Failure& failure) {
+    RETURN_IF_ERROR(message_.AssignStr(failure.text));
+    return failure.code;
+}
+
+int StoreRecogniser::Recognise(std::string_view content) {
+    std::deque<PemBlock> blocks;
+    ByteString pemError;
+    if (!IsOneSequence(content) && ParsePemBlocks(content, blocks, pemError) == 0) {
+        return ReadBlocks(blocks);
+    }
+    if (!IsBase64Content(content)) {
+        return ReadOtherFormats(content);
+    }
+    SecretString decoded;
+    RETURN_IF_ERROR(decoded.Assign(content));
+    RETURN_IF_ERROR(decoded.Base64DecodeInPlace(false));
+    return ReadOtherFormats(decoded.View());
+}
+
+int StoreRecogniser::ReadBlocks(std::deque<PemBlock>& blocks) {
+    RETURN_IF_ERROR(AppendTraceLine(trace_, {"Parsed PEM input data successfully."}));
+    for (PemBlock& block : blocks) {
+        RETURN_IF_ERROR(ReadBlock(block));
+    }
+    // Whoever gives no password may want just the certificates.
+    const bool hasCertificate = std::any_of(
+        entries_.begin(), entries_.end(), [](auto& entry) { return entry.CertificateCount() > 0; });
+    if (hasLockedKey_ && !(password_.Text().empty() && hasCertificate)) {
+        return Fail(kWrongStorePassword);
+    }
+    if (hasCertificateBlock_ && hasPrivateKeyBlock_) {
+        JoinEntries();
+    }
+    return entries_.empty() ? Fail(kStoreNotRecognised) : 0;
+}
+
+int StoreRecogniser::ReadBlock(PemBlock& block) {
+    RETURN_IF_ERROR(AppendTraceLine(trace_, {"PEM tag: ", block.tag}));
+    const auto* format = std::find_if(std::begin(kPemFormats), std::end(kPemFormats),
+                                      [&](const PemFormat& row) { return row.tag == block.tag; });
+    if (format == std::end(kPemFormats)) {
+        return AppendTraceLine(trace_, {"Unknown PEM tag (", block.tag, ") was ignored."});
+    }
+    int code = format->role == Role::TraditionalKey ? DecryptPemBody(block, password_) : 0;
+    if (code == 0) {
+        code = format->read({block.body.View(), password_, entries_, message_});
+    }
+    const bool wasDecrypted = password_.TakeDecrypted();
+    RETURN_IF_ERROR(AppendTraceLine(
+        trace_, {Outcome(code), "PEM(", format->tagInTrace, ") as ", format->name, "."}));
+    if (code != 0) {
+        hasLockedKey_ |= wasDecrypted;
+        return code == kOutOfMemory.code ? code : 0;
+    }
+    types_ = format->types;
+    hasCertificateBlock_ |= format->role == Role::Certificate;
+    hasPrivateKeyBlock_ |= format->role == Role::PrivateKey || format->role == Role::TraditionalKey;
+    return 0;
+}
+
+void StoreRecogniser::JoinEntries() {
+    auto container = std::make_shared<Pkcs12Container>();
+    for (const StoreEntry& entry : entries_) {
+        for (int i = 0; i < entry.CertificateCount(); i++) {
+            container->AddCertificate(entry.CertificateAt(i));
+        }
+        if (KeyPtr key = entry.KeyAt(0); key->HasPrivateKey()) {
+            container->AddKey(std::move(key));
+        }
+    }
+    entries_ = {StoreEntry(std::move(container))};
+    types_ = kPem;
+}
+
+int StoreRecogniser::ReadOtherFormats(std::string_view content) {
+    const bool isDer = IsOneSequence(content);
+    for (const OtherFormat& format : kOtherFormats) {
+        const int code = isDer && !format.isDer
+                             ? kKeyFileOtherForm
+                             : format.read({content, password_, entries_, message_});
+        RETURN_IF_ERROR(
+            AppendTraceLine(trace_, {Outcome(code), format.isDer ? "binary ASN.1" : "ASCII",
+                                     " input data as ", format.name, "."}));
+        if (code == 0 || code == kOutOfMemory.code || !message_.IsEmpty()) {
+            types_ = format.types;
+            return code;
+        }
+    }
+    return Fail(kStoreNotRecognised);
+}
