@@ -1,4 +1,4 @@
-// The rows of crypto_bench: each runs the same work in this library and in libcrypto.
+// The rows of crypto_bench and pki_bench: each runs the same work in this library and in libcrypto.
 #pragma once
 
 #include <functional>
@@ -12,6 +12,9 @@ struct CryptoBenchRow {
     std::function<void()> ours;
     std::function<void()> theirs;
 };
+
+// Prints the rows that the arguments choose.
+void RunBenchRows(std::initializer_list<std::vector<CryptoBenchRow>> groups, int argc, char** argv);
 
 inline constexpr std::size_t kCryptoBenchLength = 16384;
 

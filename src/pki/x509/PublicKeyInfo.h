@@ -13,7 +13,7 @@ struct PublicKeyInfo {
 };
 
 // An unknown algorithm is no error, and leaves the key without a kind. 446 for an unknown curve,
-// 1401 for a key that is not of its curve. RSA and DSA numbers keep their sign bytes, but for Y.
+// 1401 for a key of the wrong form or size. RSA and DSA numbers keep their sign bytes, but for Y.
 [[nodiscard]] int ParsePublicKeyInfo(std::string_view der, PublicKeyInfo& info);
 
 // Missing public parts are computed from the private ones. -1 without a key, and for X25519 and

@@ -1,0 +1,108 @@
+#include "pki/x509/HostName.h"
+
+#include <algorithm>
+#include <string>
+
+#include "pki/x509/DistinguishedName.h"
+#include "platform/IpAddress.h"
+#include "runtime/text/TextHelpers.h"
+
+namespace {
+
+constexpr std::uint8_t kDnsName = DerTag::Context(2), kIpAddress = DerTag::Context(7);
+constexpr std::size_t kNowhere = std::string_view::npos;
+
+std::string_view WithoutFinalDot(std::string_view name) {
+    return name.substr(0, name.size() - (name.ends_with('.') ? 1 : 0));
+}
+
+bool HasEmptyLabel(std::string_view name) {
+    return name.empty() || name.starts_with('.') || name.ends_with('.') ||
+           name.find("..") != kNowhere;
+}
+
+// The common names that the verifier takes for host names.
+bool IsPlainHostName(std::string_view name) {
+    const auto isPlain = [](char c) {
+        return IsAsciiLetter(c) || IsAsciiDigit(c) || c == '.' || c == '-' || c == '_';
+    };
+    return std::all_of(name.begin(), name.end(), isPlain) && name.find('.') != kNowhere &&
+           !HasEmptyLabel(name) && !name.starts_with('-') && !name.ends_with('-') &&
+           name.find(".-") == kNowhere && name.find("-.") == kNowhere;
+}
+
+class Host {
+public:
+    Host(std::string_view text, bool constrained)
+        : name_(WithoutFinalDot(text)), constrained_(constrained) {
+        const bool inBrackets = name_.starts_with('[') && name_.ends_with(']');
+        address_ = platform::ParseIpAddress(inBrackets ? name_.substr(1, name_.size() - 2) : name_);
+    }
+
+    bool IsValid() const {
+        return !HasEmptyLabel(name_) && name_.find('*') == kNowhere && name_.find('\0') == kNowhere;
+    }
+
+    // `hasDnsName` tells whether the common name is out of the question.
+    bool MatchSubjectAltNames(std::string_view der, bool& hasDnsName) const {
+        DerReader names;
+        bool matches = false, isSound = DerReader(der).Enter(DerTag::kSequence, names) == 0;
+        for (DerElement name; isSound && !names.AtEnd();) {
+            isSound = names.Read(name) == 0;
+            hasDnsName |= (name.tag & ~DerTag::kConstructedBit) == kDnsName;
+            matches |= isSound && MatchAltName(name);
+        }
+        hasDnsName |= !isSound;
+        return matches && isSound;
+    }
+
+    bool MatchCommonName(std::string_view subjectDer) const {
+        ByteString name;
+        return FindCommonName(subjectDer, name) == 0 &&
+               (!constrained_ || IsPlainHostName(name.View())) && MatchName(name.View());
+    }
+
+private:
+    bool MatchAltName(const DerElement& name) const {
+        if (name.tag == kDnsName) {
+            return !(constrained_ && name.content.ends_with('.')) && MatchName(name.content);
+        }
+        if (name.tag != kIpAddress || address_.empty()) {
+            return false;
+        }
+        // Older certificates of our hosts hold the address as text.
+        const bool isText = name.content.size() != 4 && name.content.size() != 16;
+        return isText ? EqualsNoCase(name.content, name_) : name.content == address_;
+    }
+
+    bool MatchName(std::string_view pattern) const {
+        pattern = WithoutFinalDot(pattern);
+        if (!pattern.starts_with("*.") || !address_.empty()) {
+            return EqualsNoCase(pattern, name_);
+        }
+        const std::string_view domain = pattern.substr(2);
+        const std::size_t dot = name_.find('.');
+        return domain.find('.') != kNowhere && dot != kNowhere &&
+               EqualsNoCase(domain, name_.substr(dot + 1));
+    }
+
+    std::string_view name_;
+    bool constrained_;
+    std::string address_;  // empty for a name
+};
+
+}  // namespace
+
+bool MatchHostName(const X509Certificate& certificate, std::string_view hostName,
+                   bool underNameConstraints) {
+    const Host host(hostName, underNameConstraints);
+    if (!host.IsValid()) {
+        return false;
+    }
+    bool hasDnsName = false;
+    const X509Extension* names = certificate.FindExtension(Oid::kSubjectAltName);
+    if (names != nullptr && host.MatchSubjectAltNames(names->Content(), hasDnsName)) {
+        return true;
+    }
+    return !hasDnsName && host.MatchCommonName(certificate.tbs.subjectDer);
+}

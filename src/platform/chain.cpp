@@ -1,0 +1,181 @@
+#include "platform/anchors.h"
+#include "platform/credentials.h"
+
+namespace platform {
+
+namespace {
+
+std::uint32_t TrustBitOf(int error) {
+    switch (error) {
+        case X509_V_ERR_CERT_NOT_YET_VALID:
+        case X509_V_ERR_CERT_HAS_EXPIRED:
+            return kTrustBadTime;
+        case X509_V_ERR_CERT_SIGNATURE_FAILURE:
+        case X509_V_ERR_UNABLE_TO_DECRYPT_CERT_SIGNATURE:
+            return kTrustBadSignature;
+        case X509_V_ERR_INVALID_PURPOSE:
+            return kTrustWrongUse;
+        case X509_V_ERR_DEPTH_ZERO_SELF_SIGNED_CERT:
+        case X509_V_ERR_SELF_SIGNED_CERT_IN_CHAIN:
+            return kTrustUntrustedRoot;
+        case X509_V_ERR_INVALID_CA:
+        case X509_V_ERR_PATH_LENGTH_EXCEEDED:
+            return kTrustBasicConstraints;
+        case X509_V_ERR_UNABLE_TO_GET_ISSUER_CERT:
+        case X509_V_ERR_UNABLE_TO_GET_ISSUER_CERT_LOCALLY:
+        case X509_V_ERR_UNABLE_TO_VERIFY_LEAF_SIGNATURE:
+            return kTrustNoRoot;
+        default:
+            return kTrustOtherError;
+    }
+}
+
+// One run of the verifier, which is told to go on after every error.
+class Verification {
+public:
+    Verification(const LibCrypto& crypto, const ChainRequest& request)
+        : crypto_(crypto),
+          request_(request),
+          leaf_(DecodeCertificate(crypto, request.leaf)),
+          untrusted_(crypto.OPENSSL_sk_new_null(), crypto.OPENSSL_sk_free),
+          context_(crypto.X509_STORE_CTX_new(), crypto.X509_STORE_CTX_free) {}
+
+    Chain Run();
+
+private:
+    bool Prepare();
+    bool AddCandidates();
+    static int OnResult(int isGood, X509_STORE_CTX* context);
+    bool IsExcused(int error) const;
+    bool IsBadlySigned(X509* certificate) const;
+    std::string Encode(X509* certificate) const;
+
+    const OPENSSL_STACK* Built() const {
+        return reinterpret_cast<OPENSSL_STACK*>(crypto_.X509_STORE_CTX_get0_chain(context_.get()));
+    }
+    int Length() const { return crypto_.OPENSSL_sk_num(Built()); }
+
+    const LibCrypto& crypto_;
+    const ChainRequest& request_;
+    NativeCertificate leaf_;
+    std::vector<NativeCertificate> candidates_;
+    Anchors anchors_;
+    std::unique_ptr<OPENSSL_STACK, decltype(&OPENSSL_sk_free)> untrusted_;
+    std::unique_ptr<X509_STORE_CTX, decltype(&X509_STORE_CTX_free)> context_;
+    std::uint32_t errors_ = 0;
+};
+
+bool Verification::AddCandidates() {
+    for (const std::string_view der : request_.candidates) {
+        X509* candidate = candidates_.emplace_back(DecodeCertificate(crypto_, der)).get();
+        if (candidate != nullptr && crypto_.OPENSSL_sk_push(untrusted_.get(), candidate) <= 0) {
+            return false;
+        }
+    }
+    return true;
+}
+
+bool Verification::Prepare() {
+    X509_STORE_CTX* context = context_.get();
+    anchors_ =
+        request_.trusted ? ListedAnchors(crypto_, *request_.trusted) : SystemAnchors(crypto_);
+    if (leaf_ == nullptr || anchors_ == nullptr || untrusted_ == nullptr || context == nullptr ||
+        !AddCandidates() ||
+        crypto_.X509_STORE_CTX_init(context, anchors_.get(), leaf_.get(),
+                                    reinterpret_cast<STACK_OF(X509)*>(untrusted_.get())) != 1 ||
+        crypto_.X509_STORE_CTX_set_ex_data(context, 0, this) != 1) {
+        return false;
+    }
+    crypto_.X509_STORE_CTX_set_verify_cb(context, OnResult);
+    crypto_.X509_STORE_CTX_set_time(context, 0, request_.timeMillis / 1000);
+    if (request_.trusted) {
+        crypto_.X509_STORE_CTX_set_flags(context, X509_V_FLAG_PARTIAL_CHAIN);
+    }
+    const int purpose =
+        request_.use == CertificateUse::Server ? X509_PURPOSE_SSL_SERVER : X509_PURPOSE_SSL_CLIENT;
+    return request_.use == CertificateUse::Any ||
+           crypto_.X509_STORE_CTX_set_purpose(context, purpose) == 1;
+}
+
+int Verification::OnResult(int isGood, X509_STORE_CTX* context) {
+    const LibCrypto& crypto = *LibCrypto::Load();
+    auto& self = *static_cast<Verification*>(crypto.X509_STORE_CTX_get_ex_data(context, 0));
+    const int error = crypto.X509_STORE_CTX_get_error(context);
+    if (isGood == 0 && !self.IsExcused(error)) {
+        self.errors_ |= TrustBitOf(error);
+    }
+    return 1;
+}
+
+// Whether a complaint about an issuer doesn't count.
+bool Verification::IsExcused(int error) const {
+    const int depth = crypto_.X509_STORE_CTX_get_error_depth(context_.get());
+    X509* issuer = crypto_.X509_STORE_CTX_get_current_cert(context_.get());
+    if ((error != X509_V_ERR_INVALID_CA && error != X509_V_ERR_INVALID_PURPOSE) || depth == 0 ||
+        issuer == nullptr) {
+        return false;
+    }
+    // Our hosts make their own roots without basic constraints.
+    const std::uint32_t flags = crypto_.X509_get_extension_flags(issuer);
+    if (depth == Length() - 1 && (flags & (EXFLAG_SS | EXFLAG_BCONS)) == EXFLAG_SS) {
+        return true;
+    }
+    // An issuer that is no CA has been reported as that. It is then called unfit for every use,
+    // which says something new only when its own list of uses lacks this one.
+    const std::uint32_t use =
+        request_.use == CertificateUse::Server ? XKU_SSL_SERVER : XKU_SSL_CLIENT;
+    return error == X509_V_ERR_INVALID_PURPOSE && crypto_.X509_check_ca(issuer) == 0 &&
+           (crypto_.X509_get_extended_key_usage(issuer) & use) != 0;
+}
+
+// The verifier takes these hashes, for which anyone can make collisions.
+bool Verification::IsBadlySigned(X509* certificate) const {
+    int hash = NID_undef;
+    crypto_.X509_get_signature_info(certificate, &hash, nullptr, nullptr, nullptr);
+    return hash == NID_md2 || hash == NID_md4 || hash == NID_md5;
+}
+
+std::string Verification::Encode(X509* certificate) const {
+    std::string der(std::max(crypto_.i2d_X509(certificate, nullptr), 0), '\0');
+    auto* out = reinterpret_cast<unsigned char*>(der.data());
+    if (!der.empty()) {
+        crypto_.i2d_X509(certificate, &out);
+    }
+    return der;
+}
+
+Chain Verification::Run() {
+    Chain chain;
+    if (!Prepare()) {
+        return chain;
+    }
+    // It says yes whatever was wrong. A no means that it gave up, with checks left undone.
+    if (crypto_.X509_verify_cert(context_.get()) != 1) {
+        errors_ |= kTrustOtherError;
+    }
+    for (int depth = 0; depth < Length(); depth++) {
+        auto* certificate = static_cast<X509*>(crypto_.OPENSSL_sk_value(Built(), depth));
+        if (depth < Length() - 1 && IsBadlySigned(certificate)) {
+            errors_ |= kTrustBadSignature;
+        }
+        if (depth > 0 && crypto_.X509_get_ext_by_NID(certificate, NID_name_constraints, -1) >= 0) {
+            chain.hasNameConstraints = true;
+        }
+        chain.certificates.push_back(Encode(certificate));
+    }
+    chain.trustErrors = errors_;
+    return chain;
+}
+
+}  // namespace
+
+Chain BuildChain(const ChainRequest& request) {
+    const LibCrypto* crypto = LibCrypto::Load();
+    if (crypto == nullptr) {
+        return {};
+    }
+    const ErrorQueueMark mark(*crypto);
+    return Verification(*crypto, request).Run();
+}
+
+}  // namespace platform

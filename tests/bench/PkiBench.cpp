@@ -1,0 +1,59 @@
+// Prints the speed of reading and checking certificates, that of libcrypto and the ratio.
+// Arguments choose rows by a part of their name.
+#include <cstdlib>
+
+#include <openssl/x509v3.h>
+
+#include "bench/CryptoBench.h"
+#include "pki/x509/Fixtures.h"
+#include "pki/x509/PeerCertificate.h"
+
+namespace {
+
+void Require(bool success) {
+    if (!success) {
+        std::abort();
+    }
+}
+
+std::shared_ptr<X509> Decode(const std::string& der) {
+    const auto* bytes = reinterpret_cast<const unsigned char*>(der.data());
+    X509* certificate = d2i_X509(nullptr, &bytes, std::ssize(der));
+    Require(certificate != nullptr);
+    return {certificate, X509_free};
+}
+
+CryptoBenchRow ParseRow(const char* name, const std::string& der) {
+    return {name, 0, [der] { Parsed(der); }, [der] { Decode(der); }};
+}
+
+// libcrypto has the root decoded already; we are given its PEM text every time, as by TLS.
+CryptoBenchRow CheckPeerRow() {
+    const std::string leaf = CertificateDer("direct"), root = CertificateDer("root");
+    const std::shared_ptr<X509_STORE> store(X509_STORE_new(), X509_STORE_free);
+    Require(X509_STORE_add_cert(store.get(), Decode(root).get()) == 1);
+    const auto ours = [leaf, trusted = PemOf(root)] {
+        const std::string_view sent[] = {leaf};
+        Require(CheckPeerCertificate({sent, true, "www.bank.example", 0, trusted}).status.code ==
+                0);
+    };
+    const auto theirs = [leaf, store] {
+        const std::shared_ptr<X509> certificate = Decode(leaf);
+        X509_STORE_CTX* context = X509_STORE_CTX_new();
+        Require(X509_STORE_CTX_init(context, store.get(), certificate.get(), nullptr) == 1 &&
+                X509_verify_cert(context) == 1);
+        X509_STORE_CTX_free(context);
+    };
+    return {"check peer", 0, ours, theirs};
+}
+
+std::vector<CryptoBenchRow> CertificateRows() {
+    return {ParseRow("parse RSA certificate", CertificateDer("direct")),
+            ParseRow("parse EC certificate", CertificateDer("rich")), CheckPeerRow()};
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+    RunBenchRows({CertificateRows()}, argc, argv);
+}

@@ -1,0 +1,191 @@
+#include <sstream>
+#include <thread>
+
+#include <gtest/gtest.h>
+
+#include "TempFolder.h"
+#include "pki/x509/Fixtures.h"
+#include "pki/x509/HostName.h"
+#include "pki/x509/PeerCertificate.h"
+#include "platform/LibCrypto.h"
+
+namespace {
+
+constexpr const char* kHost = "www.bank.example";
+constexpr int kOutsideValidity = static_cast<int>(0x800B0101);
+constexpr int kUntrusted = static_cast<int>(0x800B0109);
+
+// Both lists are names between blanks; "?" stands for bytes that are no certificate.
+PeerVerdict Check(const char* sent, const char* trusted, std::uint32_t flags = 0,
+                  const char* host = kHost, bool isServer = true) {
+    std::vector<std::string> certificates;
+    std::string pem, name;
+    for (std::istringstream names(sent); names >> name;) {
+        certificates.push_back(name == "?" ? name : CertificateDer(name));
+    }
+    for (std::istringstream names(trusted); names >> name;) {
+        pem += name == "?" ? name : PemOf(CertificateDer(name));
+    }
+    const std::vector<std::string_view> views(certificates.begin(), certificates.end());
+    return CheckPeerCertificate({views, isServer, host, flags, pem});
+}
+
+constexpr struct {
+    const char *sent, *trusted;
+    std::uint32_t errors;
+} kChains[] = {
+    {"direct", "root", 0},
+    {"leaf middle", "root", 0},
+    {"leaf middle root", "ed-root root", 0},
+    {"leaf root middle", "root", 0},
+    {"leaf expired-middle ? middle", "root", 0},
+    {"leaf", "middle", 0},  // an anchor of the list need not be a root
+    {"leaf middle", "leaf", 0},
+    {"self-signed", "self-signed", 0},
+    {"under-bare-root", "bare-root", 0},
+    {"under-md5-root", "md5-root", 0},  // nothing rests on the anchor's own signature
+    {"under-ed-root", "ed-root", 0},
+    {"under-dsa-root", "dsa-root", 0},
+    {"leaf", "root", 0x10000},
+    {"leaf middle root", "ed-root", 0x20},
+    {"leaf middle root", "?", 0x20},
+    {"self-signed", "root", 0x20},
+    {"under-bare-root bare-root", "root", 0x20},
+    {"under-direct direct", "root", 0x400},  // signed by an end entity
+    {"under-direct", "direct", 0x400},
+    {"under-client client", "root", 0x410},
+    {"under-no-ca-root", "no-ca-root", 0x400},
+    {"under-too-deep too-deep middle", "root", 0x400},
+    {"beyond-limit limited", "root", 0x100},
+    {"beyond-limit-cn limited", "root", 0x100},
+    {"md5", "root", 0x8},
+    {"md5 root", "ed-root", 0x28},
+    {"under-expired-middle expired-middle", "root", 0x1},
+    {"client", "root", 0x10},
+    {"self-signed-client", "self-signed-client", 0x10},
+};
+
+}  // namespace
+
+TEST(PeerCertificateTest, EachFlagLiftsItsOwnErrorAndNoOther) {
+    const std::pair<std::uint32_t, std::uint32_t> kFlags[] = {
+        {0, 0},       {0x1, 0x1},      {0x8, 0x400}, {0x10, 0x20},
+        {0x20, 0x10}, {0x80000000, 0}, {~0u, 0x431}};
+    for (const auto& c : kChains) {
+        for (const auto& [flag, lifted] : kFlags) {
+            SCOPED_TRACE(testing::Message() << c.sent << " / " << c.trusted << " / " << flag);
+            const PeerVerdict verdict = Check(c.sent, c.trusted, flag);
+            EXPECT_EQ(verdict.trustErrors, c.errors & ~lifted);
+            EXPECT_EQ(verdict.status.code, (c.errors & ~lifted) == 0 ? 0 : kUntrusted);
+        }
+    }
+}
+
+TEST(PeerCertificateTest, ReportsTheFirstFailureAndAllFindings) {
+    PeerVerdict verdict = Check("expired root", "ed-root", 0, "other.example");
+    EXPECT_EQ(verdict.status.code, kOutsideValidity);
+    EXPECT_EQ(verdict.trustErrors, 0x21u);
+    EXPECT_FALSE(verdict.nameMatches);
+    EXPECT_EQ(Check("expired root", "ed-root", 0x1, "other.example").status.code, kUntrusted);
+    EXPECT_EQ(Check("expired root", "ed-root", 0x11, "other.example").status.code, 275);
+    EXPECT_EQ(Check("expired root", "ed-root", 0x80000011, "other.example").status.code, 0);
+
+    verdict = Check("leaf expired middle", "root");
+    EXPECT_STREQ(verdict.status.text, "OK");
+    EXPECT_EQ(verdict.chain, (std::vector{CertificateDer("leaf"), CertificateDer("middle"),
+                                          CertificateDer("root")}));
+    EXPECT_EQ(verdict.chainText.View(), PemOf(CertificateDer("leaf")) + "\r\n" +
+                                            PemOf(CertificateDer("expired")) + "\r\n" +
+                                            PemOf(CertificateDer("middle")));
+
+    EXPECT_EQ(Check("client", "root", 0, "", false).status.code, 0);
+    EXPECT_EQ(Check("", "root", ~0u).status.code, kUntrusted);
+    EXPECT_EQ(Check("? direct", "root", ~0u).status.code, kUntrusted);
+}
+
+TEST(PeerCertificateTest, NoFlagExcusesAChangedCertificate) {
+    std::string forged = CertificateDer("direct");
+    forged[forged.find(kHost)] = 'x';
+    const std::string root = CertificateDer("root");
+    const std::string_view sent[] = {forged, root};
+    EXPECT_EQ(CheckPeerCertificate({sent, true, kHost, ~0u, "?"}).trustErrors, 0x8u);
+}
+
+TEST(PeerCertificateTest, MatchesHostNames) {
+    using namespace std::literals;
+    const struct {
+        const char* certificate;
+        std::string_view host;
+        bool matches;
+    } kCases[] = {
+        {"direct", "WWW.Bank.example.", true},
+        {"direct", "bank.example", false},
+        {"direct", "www.bank.example..", false},
+        {"direct", "", false},
+        {"wildcard", kHost, true},
+        {"wildcard", "a.b.bank.example", false},
+        {"wildcard", "bank.example", false},
+        {"wildcard", ".bank.example", false},
+        {"wildcard", "bank.com", false},
+        {"wildcard", "*.com", false},
+        {"wildcard", "www.shop.example", false},
+        {"wildcard", "a.b.example", false},
+        {"address", "192.0.2.1", true},
+        {"address", "2001:DB8:0::1", true},
+        {"address", "[2001:db8::1]", true},
+        {"address", "192.0.2.7", true},   // as a dNSName
+        {"address", "192.0.2.9", false},  // no wildcards for addresses
+        {"address", "192.0.2.2", false},
+        {"text-address", "127.0.0.1", true},
+        {"text-address", "bank.example", false},
+        {"nul", kHost, false},
+        {"nul", "www.bank.example\0.evil.example"sv, false},
+        {"nul-cn", kHost, false},
+        {"comma", kHost, false},
+        {"cn-beside-dns", kHost, false},
+        {"two-cn", kHost, true},
+        {"two-cn", "second.example", false},
+    };
+    for (const auto& c : kCases) {
+        const std::string der = CertificateDer(c.certificate), root = PemOf(CertificateDer("root"));
+        const std::string_view sent[] = {der};
+        EXPECT_EQ(CheckPeerCertificate({sent, true, c.host, 0, root}).status.code,
+                  c.matches ? 0 : 275)
+            << c.certificate << " " << c.host;
+    }
+}
+
+TEST(PeerCertificateTest, NoCommonNameEscapesNameConstraints) {
+    EXPECT_EQ(Check("within-limit limited", "root", 0, "www.shop.example").status.code, 0);
+    // libcrypto takes these two for no host names, and so finds nothing wrong with their chains.
+    for (const std::string name : {"beyond-limit-star", "beyond-limit-dot"}) {
+        EXPECT_TRUE(MatchHostName(*Parsed(CertificateDer(name)), kHost));
+        EXPECT_NE(Check((name + " limited").c_str(), "root").status.code, 0);
+    }
+}
+
+// The only test without a list: the bundle is read once in a process.
+TEST(PeerCertificateTest, TrustsTheBundleAndKeepsTheHostsErrorQueue) {
+    const TempFolder folder;
+    const std::string bundle = PemOf("damaged") + PemOf(CertificateDer("root"));
+    ASSERT_EQ(setenv("SSL_CERT_FILE", folder.Put("bundle", bundle).c_str(), 1), 0);
+    const platform::LibCrypto* crypto = platform::LibCrypto::Load();
+    ASSERT_NE(crypto, nullptr);
+    EXPECT_EQ(crypto->BIO_new_file(folder.At("missing").c_str(), "r"), nullptr);
+    const unsigned long hostError = crypto->ERR_peek_last_error();
+    ASSERT_NE(hostError, 0u);
+
+    EXPECT_EQ(Check("leaf ? ? ? ? ? ? ? ? ? ? ? ? ? ? ? ? ? middle", "").status.code, 0);
+    EXPECT_EQ(Check("under-ed-root ed-root", "").trustErrors, 0x20u);
+    EXPECT_EQ(Check("direct", "?").trustErrors, 0x10000u);  // a list shuts the bundle out
+    EXPECT_EQ(crypto->ERR_peek_last_error(), hostError);
+}
+
+TEST(PeerCertificateTest, ThreadsKeepTheirOwnLists) {
+    const auto checkOften = [](const char* trusted, int code) {
+        for (int i = 0; i < 20; i++) {
+            EXPECT_EQ(Check("direct", trusted).status.code, code);
+        }
+    };
+    const std::jthread first(checkOften, "root", 0), second(checkOften, "ed-root", kUntrusted);
+}

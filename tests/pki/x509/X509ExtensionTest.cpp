@@ -1,0 +1,50 @@
+#include <gtest/gtest.h>
+
+#include "pki/Hex.h"
+#include "pki/x509/Dumps.h"
+#include "pki/x509/GeneralNames.h"
+#include "pki/x509/X509Extension.h"
+
+TEST(X509ExtensionTest, ShowsNamesThatWereWrittenAsText) {
+    const std::string names = Element(0x87, "127.0.0.1") + Element(0xA3, "") +
+                              Element(0x84, "CN=a") + Element(0x88, "1.2.3") +
+                              Element(0x82, Unhex("610062"));
+    ByteString text;
+    EXPECT_EQ(GeneralNamesToText(Element(0x30, names), text, true), 0);
+    EXPECT_EQ(text.View(), "ip:127.0.0.1,dirname:CN=a,rid:1.2.3,dns:a\\00b");
+}
+
+TEST(X509ExtensionTest, RefusesNamesThatCannotBeEncoded) {
+    for (const char* names : {"ip:1.2.3", "ip:host", "rid:x", "dirname:DC=a"}) {
+        ExtensionList list;
+        ByteString error;
+        EXPECT_EQ(BuildExtensionList({.subjectAltNames = names}, list, error), 445) << names;
+        EXPECT_EQ(error.View(), "Failed to encode SubjectAltNames extension.");
+    }
+}
+
+TEST(X509ExtensionTest, DumpsWhatWasAskedFor) {
+    const CustomExtension custom[] = {{"1.2.3", "0123456789:;<=>?@", true}, {"2.5.29.19", ""}};
+    ExtensionList list;
+    ByteString text;
+    ASSERT_EQ(BuildExtensionList(
+                  {.subjectAltNames = ",dns:a , DNS:b, other, ip:::1",
+                   .keyUsageBits = KeyUsageBitsFromText("Certificate Signing;digital signatures"),
+                   .custom = custom},
+                  list, text),
+              0);
+    DerWriter writer;
+    ASSERT_EQ(EncodeExtensions(list, writer), 0);
+    ASSERT_EQ(DumpRequestedExtensions(true, ">", writer.View(), text), 0);
+    EXPECT_EQ(text.View(),
+              ">Requested Extension:\n"
+              ">    X509 Subject Alternative Name:\n"
+              ">        dns:a,ip:::1\n"
+              ">    X509 Key Usage:\n"
+              ">    03:02:00:84:\n"
+              ">    1.2.3:\n"
+              ">    30:31:32:33:34:35:36:37:38:39:3A:3B:3C:3D:3E:3F:\n"
+              ">    40:\n"
+              ">    X509 Basic Constraints:\n"
+              "\n");
+}
