@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <initializer_list>
+#include <memory>
 #include <span>
 #include <string_view>
 
@@ -13,6 +14,9 @@
 #include "runtime/EventSink.h"
 
 struct SettingTable;
+namespace platform {
+class Mailbox;
+}
 
 class ObjectBase {
 public:
@@ -93,6 +97,8 @@ public:
     // inside one of its handlers.
     bool KeepsWaiting() const { return waitFlag_; }
     void SetWaitFlag(bool keepWaiting) { waitFlag_ = keepWaiting; }
+    // The mailbox of an object with sockets, which the frame holds during every call.
+    virtual std::shared_ptr<platform::Mailbox> SharedMailbox() { return nullptr; }
 
 protected:
     // Serves a request from this table on: for a row that passes it to the one that it shadows.

@@ -22,6 +22,7 @@
 #include <cstdint>
 #include <functional>
 #include <span>
+#include <string>
 #include <string_view>
 #include <type_traits>
 #include <vector>
@@ -78,6 +79,12 @@ int ConfigValue(Value& value, const ConfigSetting& request, ByteString& reply) {
         return request.isQuery ? reply.AssignString(value) : value.Replace(request.value.View());
     } else if constexpr (std::is_same_v<Value, ByteString>) {
         return request.isQuery ? reply.AssignString(value) : value.AssignString(request.value);
+    } else if constexpr (std::is_same_v<Value, std::string>) {
+        if (request.isQuery) {
+            return reply.Assign(value);
+        }
+        value = request.value.View();
+        return 0;
     } else if constexpr (std::is_same_v<Value, bool>) {
         if (request.isQuery) {
             return reply.AssignStr(value ? "True" : "False");
