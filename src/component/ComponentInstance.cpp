@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <list>
 #include <string_view>
+#include <utility>
 
+#include "platform/event_loop.h"
 #include "platform/system.h"
 #include "platform/text.h"
 
@@ -57,6 +59,7 @@ ComponentInstance::ComponentInstance(const ComponentType& type, QuorvelEDI_Callb
       wideEvents_((flags & QUORVELEDI_UTF16) != 0),
       engine_(type.create()) {
     engine_->SetSink(this);
+    mailbox_ = engine_->SharedMailbox();
 }
 
 ComponentInstance::~ComponentInstance() {
@@ -70,26 +73,35 @@ ComponentInstance::~ComponentInstance() {
     engine_->SetSink(nullptr);
 }
 
+void ComponentInstance::Enter(ComponentInstance* instance) {
+    if (instance->mailbox_ != nullptr) {
+        instance->mailbox_->Hold();
+    }
+    ++instance->depth_;
+}
+
 void ComponentInstance::Leave(ComponentInstance* instance) {
+    platform::Mailbox* mailbox = instance->mailbox_.get();
+    std::shared_ptr<platform::Mailbox> survivor;
     if (--instance->depth_ == 0 && instance->destroyed_) {
+        survivor = instance->mailbox_;
         delete instance;
+    }
+    if (mailbox != nullptr) {
+        mailbox->Release();
     }
 }
 
 void ComponentInstance::Destroy(ComponentInstance* instance) {
-    if (instance->depth_ == 0) {
-        delete instance;
-        return;
+    Enter(instance);
+    if (!std::exchange(instance->destroyed_, true) && instance->depth_ > 1) {
+        instance->callback_ = nullptr;
+        for (auto& [method, stream] : instance->callbackStreams_) {
+            stream.Detach();
+        }
+        instance->engine_->SetWaitFlag(false);
     }
-    if (instance->destroyed_) {
-        return;
-    }
-    instance->destroyed_ = true;
-    instance->callback_ = nullptr;
-    for (auto& [method, stream] : instance->callbackStreams_) {
-        stream.Detach();
-    }
-    instance->engine_->SetWaitFlag(false);
+    Leave(instance);
 }
 
 ComponentInstance::TextForm ComponentInstance::DecodeId(int& id) {

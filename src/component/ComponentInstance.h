@@ -33,8 +33,9 @@ public:
     void EndDelivery() override { Leave(this); }
 
     // Calls are counted, because a handler may destroy the instance that is calling it: the
-    // instance then falls silent, and the outermost call deletes it on its return.
-    static void Enter(ComponentInstance* instance) { ++instance->depth_; }
+    // instance then falls silent, and the outermost call deletes it on its return. A call holds
+    // the engine's mailbox, if it has one: the thread that created it may be delivering to it.
+    static void Enter(ComponentInstance* instance);
     static void Leave(ComponentInstance* instance);
     static void Destroy(ComponentInstance* instance);
 
@@ -71,5 +72,6 @@ private:
     std::map<int, EventString> methodTexts_;         // and by method and argument
     std::map<int, CallbackStream> callbackStreams_;  // by the method that attaches them
     std::map<void*, HostObjectStream> hostObjects_;  // by the host's own object
+    std::shared_ptr<platform::Mailbox> mailbox_;
     std::unique_ptr<ObjectBase> engine_;  // last, so first to go: it may still hold the streams
 };

@@ -129,6 +129,14 @@ std::int64_t HexStrToInt64(const char* text) {
     return static_cast<std::int64_t>(ReadNumber<16>(text));
 }
 
+std::uint32_t HexStrToUInt(const char* text) {
+    std::uint32_t value = 0;
+    for (const char c : ViewOf(text)) {
+        value = value << 4 | static_cast<std::uint32_t>(IsHexDigit(c) ? HexDigitValue(c) : c & 15);
+    }
+    return value;
+}
+
 bool ParseDecimalU64(std::string_view text, std::uint64_t& value) {
     value = 0;
     for (const char c : text) {

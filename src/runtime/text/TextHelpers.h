@@ -54,6 +54,9 @@ std::int32_t StrToInt(const char* text);
 std::int64_t StrToInt64(const char* text);
 std::int32_t HexStrToInt(const char* text);
 std::int64_t HexStrToInt64(const char* text);
+// Four bits for every character, of which the last eight count; what is no hex digit gives its low
+// four bits.
+std::uint32_t HexStrToUInt(const char* text);
 // Reads to the end of the text; false at the first byte that is not a digit.
 bool ParseDecimalU64(std::string_view text, std::uint64_t& value);
 // "TRUE", "yes" and "1" in any case are true, the empty text is the default, the rest is false.

@@ -71,6 +71,8 @@ TEST(TextHelpersTest, ReadsNumbersUpToTheFirstOtherByte) {
     EXPECT_EQ(HexStrToInt("-ff"), -255);
     EXPECT_EQ(HexStrToInt("1Fg"), 31);
     EXPECT_EQ(HexStrToInt64("123456789A"), 0x123456789A);
+    EXPECT_EQ(HexStrToUInt("123456789"), 0x23456789U);
+    EXPECT_EQ(HexStrToUInt("0x1a"), 0x081AU);
 
     std::uint64_t value = 1;
     EXPECT_TRUE(ParseDecimalU64("18446744073709551615", value));
