@@ -1,0 +1,105 @@
+// The base of the protocols that send a command and wait for its reply: connecting and closing with
+// a wait, the TLS start modes, and the reply. A wait that fails leaves the connection as it is,
+// except for that of a connect or a handshake.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "net/TcpClient.h"
+
+class ProtocolClient : public TcpClient {
+public:
+    enum class SslStartMode : std::uint8_t { Automatic, Implicit, Explicit, None };
+
+    void Init() override;
+
+    // --- Connecting and closing. ---
+    // The Connected property: waits for a connect if Timeout or "ConnectionTimeout" is set.
+    [[nodiscard]] int SetConnected(bool on) override;
+    // 0 at once when connected. Delivery is held until the connection stands, and on afterwards.
+    [[nodiscard]] int ConnectAndWait();
+    [[nodiscard]] int ConnectTo(const char* host, int port);
+    // With a Timeout and Linger on, it first waits until all output is sent.
+    [[nodiscard]] int Disconnect();
+    // Waits for the peer's close and returns its code.
+    [[nodiscard]] int WaitForDisconnect();
+    int GetConnectionTimeout() const { return protocol_.connectionTimeoutSeconds; }
+
+    // --- TLS. ---
+    SslStartMode GetSSLStartMode() const { return protocol_.sslStartMode; }
+    // Automatic and Implicit switch TLS on for the next connect, the others off.
+    void SetSSLStartMode(SslStartMode mode);
+    bool GetSSLEnabled() const { return GetSSLStartMode() != SslStartMode::None; }
+    void SetSSLEnabled(bool on);
+    // After the server has accepted STARTTLS or the like: StartTls, and the wait for its end.
+    [[nodiscard]] int StartTlsCommandUpgrade();
+
+    // --- Commands and replies. A reply is what arrives up to the next end of a line. ---
+    // Sends the command, a blank and the argument if there is one, and the line end; without a
+    // command it only waits. It does not check them for line ends of their own.
+    [[nodiscard]] int SendCommand(std::string_view command, std::string_view argument = {},
+                                  std::string_view lineEnd = "\r\n", MaskedCopy masked = {});
+    [[nodiscard]] int SendDataAndWait(std::string_view bytes, bool wait, MaskedCopy masked = {});
+    // 301 also when the connection is lost.
+    [[nodiscard]] int WaitForReply();
+    [[nodiscard]] int Send(std::string_view bytes, MaskedCopy masked = {}) override;
+    ByteString& Reply() { return reply_; }
+    bool IsAwaitingReply() const { return protocol_.awaitingReply; }
+    void SetAwaitingReply(bool on);
+    // On, as it starts: delivery is held after each reply, until the next one is asked for.
+    void SetPauseAfterReply(bool on) { protocol_.pauseAfterReply = on; }
+    bool PausesAfterReply() const { return protocol_.pauseAfterReply; }
+
+    // Also ends a wait for a connect or a handshake.
+    int SetPendingError(int code, std::string_view text) override;
+
+    // --- Settings that derived classes act on. ---
+    virtual bool GetMaskSensitive() const { return protocol_.maskSensitive; }
+    bool UsesExtendedDst() const { return protocol_.useExtendedDst; }
+    bool ClosesStreamAfterTransfer() const { return protocol_.closeStreamAfterTransfer; }
+    ByteString& TransferText() { return transferText_; }
+
+    const SettingTable& GetSettingTable() const override;
+
+protected:
+    void OnConnected(int code) override;
+    void OnDisconnected(int code) override;
+    // Collects the reply. An override calls it for what belongs to the reply.
+    int FireDataIn(std::string_view bytes, bool endOfLine) override;
+
+    virtual void OnSSLStartModeChanged() {}
+    // Runs before each step of WaitForReply, and ends it with a result other than 0. Who has more
+    // to do than waiting calls PostToSelf.
+    virtual int PollReply() { return 0; }
+
+    // In the modes Explicit and None a connection starts plain.
+    void ApplySslStartMode();
+
+private:
+    struct Protocol {
+        SslStartMode sslStartMode = SslStartMode::None;
+        int connectionTimeoutSeconds = 0;
+        bool awaitingReply = false;
+        bool pauseAfterReply = true;
+        bool maskSensitive = false;
+        bool useExtendedDst = true;
+        bool closeStreamAfterTransfer = true;
+        int disconnectCode = 0;
+    };
+    // How the connect or handshake that is awaited has ended.
+    struct ConnectResult {
+        bool known = false;
+        int code = 0;
+        std::string text;
+    };
+
+    int WaitForConnect();
+
+    Protocol protocol_;
+    ConnectResult connectResult_;
+    std::uint64_t repliesCompleted_ = 0;
+    ByteString reply_;
+    ByteString transferText_;
+};
