@@ -14,6 +14,12 @@ constexpr std::array<bool, 256> MakeMarkupBytes() {
 }
 constexpr std::array<bool, 256> kMarkupBytes = MakeMarkupBytes();
 
+std::size_t PlainXmlLength(std::string_view text) {
+    const auto isMarkup = [](char c) { return kMarkupBytes[static_cast<unsigned char>(c)]; };
+    return static_cast<std::size_t>(std::find_if(text.begin(), text.end(), isMarkup) -
+                                    text.begin());
+}
+
 }  // namespace
 
 std::string_view XmlEntityOf(char c) {
@@ -29,12 +35,6 @@ std::string_view XmlEntityOf(char c) {
         default:
             return "&quot;";
     }
-}
-
-std::size_t PlainXmlLength(std::string_view text) {
-    const auto isMarkup = [](char c) { return kMarkupBytes[static_cast<unsigned char>(c)]; };
-    return static_cast<std::size_t>(std::find_if(text.begin(), text.end(), isMarkup) -
-                                    text.begin());
 }
 
 int XmlEscape(std::string_view text, ByteString& out) {

@@ -8,7 +8,5 @@
 // bytes stay as they are.
 [[nodiscard]] int XmlEscape(std::string_view text, ByteString& out);
 
-// For writers with buffers of their own: how much of the text needs no entity, and the entity that
-// stands for one of the five characters.
-std::size_t PlainXmlLength(std::string_view text);
+// For writers with buffers of their own: the entity that stands for one of the five characters.
 std::string_view XmlEntityOf(char c);

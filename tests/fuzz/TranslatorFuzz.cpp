@@ -7,6 +7,7 @@
 #include <random>
 
 #include "edi/translate/EdiTranslatorCore.h"
+#include "platform/text.h"
 #include "runtime/text/TextHelpers.h"
 
 namespace {
@@ -74,12 +75,8 @@ private:
     int events_ = 0;
 };
 
-// The forms cannot show every byte, and dates or numbers are not escaped: HL7, whose headers may
-// all name other delimiters, then splits them elsewhere.
+// The forms cannot show every byte, and letters or digits as delimiters cut tags and counts.
 bool IsReasonable(std::string_view text, const EdiDelimiters& delimiters) {
-    if (delimiters.escapeStyle == EscapeStyle::Hl7) {
-        return false;
-    }
     for (const char byte : {delimiters.elementSeparator, delimiters.componentSeparator,
                             delimiters.subComponentSeparator, delimiters.repetitionSeparator,
                             delimiters.releaseCharacter, delimiters.segmentTerminator}) {
@@ -90,6 +87,16 @@ bool IsReasonable(std::string_view text, const EdiDelimiters& delimiters) {
     return std::all_of(text.begin(), text.end(), [](char byte) {
         return (byte >= ' ' && byte <= '~') || byte == '\r' || byte == '\n';
     });
+}
+
+// Whatever came in, result 0 means characters that the form can hold.
+void CheckCharacters(std::string_view text) {
+    const auto isControl = [](char byte) {
+        return byte >= 0 && byte < ' ' && byte != '\t' && byte != '\n';
+    };
+    if (platform::ValidUtf8Length(text) != text.size() || std::ranges::any_of(text, isControl)) {
+        std::abort();
+    }
 }
 
 std::string Damage(std::string text, std::minstd_rand& random) {
@@ -126,6 +133,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     if (!there.Run(text)) {
         return 0;
     }
+    CheckCharacters(there.GetOutputData().View());
     std::minstd_rand random(seed);
     const std::string damaged = Damage(std::string(there.GetOutputData().View()), random);
     if (back.Run(there.GetOutputData().View()) &&
@@ -137,6 +145,8 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
             std::abort();
         }
     }
-    (void)back.Run(damaged);
+    if (back.Run(damaged) && back.GetOutputData().View().find('\0') != std::string_view::npos) {
+        std::abort();
+    }
     return 0;
 }

@@ -9,9 +9,6 @@ namespace {
 constexpr int kNoElement = 1011;
 constexpr Failure kBusy{1100, "Component is busy."};
 constexpr Failure kIncompleteSegment{1014, "Invalid input: Document contains incomplete segments."};
-constexpr Failure kOpenTransaction{1015,
-                                   "Invalid input: Document contains an open transaction set."};
-constexpr Failure kOpenGroup{1015, "Invalid input: Document contains an open functional group."};
 
 int CountIn(const EdiSegment& trailer) {
     const EdiElement count = trailer.GetElement(0);

@@ -15,6 +15,11 @@
 
 class CodecStream;
 
+inline constexpr Failure kOpenTransaction{
+    1015, "Invalid input: Document contains an open transaction set."};
+inline constexpr Failure kOpenGroup{1015,
+                                    "Invalid input: Document contains an open functional group."};
+
 class EdiInputEngine : public EdiEngine, protected EdiParserListener {
 public:
     EdiInputEngine();

@@ -5,6 +5,7 @@
 #include "edi/engine/segments/SegmentRendering.h"
 #include "edi/schema/SchemaModel.h"
 #include "edi/translate/EdiFormStandard.h"
+#include "runtime/text/TextHelpers.h"
 
 namespace {
 
@@ -21,8 +22,7 @@ void EdiFormBuilder::Reset() {
     trailer_.SetOwner(standard_.Owner());
     scopes_.clear();
     levels_.clear();
-    openParts_.clear();
-    parts_.clear();
+    ClearElements();
     hasSegment_ = false;
     trailer_.Reset();
     groups_ = transactions_ = segments_ = 0;
@@ -60,11 +60,12 @@ int EdiFormBuilder::Open(Scope scope, std::string_view name) {
             segment_.Reset();
             segment_.SetDelimiters(standard_.Delimiters());
             tag_.assign(name);
-            firstName_.clear();
-            lastName_.clear();
+            ClearElements();
             break;
         case Scope::Part:
-            OpenPart(name);
+            if (!elements_.Open(name)) {
+                return FailUnknown();
+            }
             break;
         default:
             break;
@@ -84,20 +85,28 @@ int EdiFormBuilder::Close() {
         case Scope::Header:
             return FinishHeader();
         case Scope::Segment:
-            ++segments_;
-            return FinishSegment();
         case Scope::Trailer:
-            RETURN_IF_ERROR(segment_.SetTag(tag_));
-            std::swap(segment_, trailer_);
-            return 0;
+            return FinishSegment();
         case Scope::Part:
-            return ClosePart();
+            return elements_.Close() ? 0 : FailUnknown();
         default:
             return 0;
     }
 }
 
+int EdiFormBuilder::AddText(std::string_view text) {
+    const bool isUnderstood =
+        Current() == Scope::Part ? elements_.AddText(text) : Trimmed(text).empty();
+    return isUnderstood ? 0 : FailUnknown();
+}
+
 // --- Levels ---
+
+// The trailers stand in the opposite order of their headers.
+Envelope EdiFormBuilder::TrailerOf(Scope level) const {
+    return static_cast<Envelope>(static_cast<int>(Envelope::InterchangeTrailer) -
+                                 static_cast<int>(level) + static_cast<int>(Scope::Interchange));
+}
 
 int EdiFormBuilder::OpenLevel(Scope scope) {
     // A level lies in a wider one, which has told its header.
@@ -117,11 +126,13 @@ int EdiFormBuilder::CloseLevel() {
     const Scope scope = levels_.back().scope;
     levels_.pop_back();
     const EdiStandard* inner = standard_.GetInnerStandard();
-    const auto trailer =
-        static_cast<Envelope>(static_cast<int>(Envelope::InterchangeTrailer) -
-                              static_cast<int>(scope) + static_cast<int>(Scope::Interchange));
-    const bool isCopy = !trailer_.Tag().empty() && standard_.IsTag(trailer, trailer_.Tag()) &&
-                        (keepTrailers_ || inner->SegmentHasElements(trailer_));
+    const bool isOwn = !trailer_.Tag().empty() && standard_.IsTag(TrailerOf(scope), trailer_.Tag());
+    const bool hasData = inner->SegmentHasElements(trailer_);
+    if (hasData && !isOwn) {
+        return FailUnknown();
+    }
+    ClearElements();
+    const bool isCopy = isOwn && (keepTrailers_ || hasData);
     if (isCopy) {
         std::swap(segment_, trailer_);
     } else {
@@ -149,14 +160,18 @@ int EdiFormBuilder::FinishHeader() {
     Level& level = levels_.back();
     const auto which = static_cast<int>(level.scope) - static_cast<int>(Scope::Interchange);
     if (level.scope == Scope::Interchange &&
-        !standard_.StartDocument(firstName_, segment_.ElementCount() > 0)) {
+        !standard_.StartDocument(elements_.FirstName(), !elements_.IsEmpty())) {
         return FailUnknown();
     }
     level.hasHeader = true;
     tag_.assign(standard_.Tag(static_cast<Envelope>(which)));
-    RETURN_IF_ERROR(FinishSegment());
+    RETURN_IF_ERROR(BuildSegment());
+    hasSegment_ = true;
+    // The syntax version in the header chooses its definition.
+    standard_.ReadSyntaxVersion(segment_);
+    RETURN_IF_ERROR(PlaceElements(segment_, standard_.GetEnvelopeDefinition(tag_)));
+    RETURN_IF_ERROR(standard_.ReadNamedDelimiters(segment_));
     RETURN_IF_ERROR(which == 0 ? PadHeader() : 0);
-    standard_.ReadHeader(segment_);
     segment_.SetDelimiters(standard_.Delimiters());
     headers_[which] = segment_;
     groups_ = which == 0 ? 0 : which == 1 ? groups_ + 1 : groups_;
@@ -174,114 +189,67 @@ int EdiFormBuilder::PadHeader() {
     ByteString padded;
     const int count = std::min(segment_.ElementCount(), definition->ElementCount());
     for (int i = 0; i < count; ++i) {
-        padded.Clear();
-        RETURN_IF_ERROR(FormatValue(definition->GetElement(i), segment_.GetElement(i).Value(), {},
-                                    nullptr, padded));
-        RETURN_IF_ERROR(segment_.SetElementValue(i, padded.View()));
+        const SchemaElement* element = definition->GetElement(i);
+        std::string_view value;
+        if (segment_.GetPlainValue(i, value) && std::ssize(value) < element->minLength) {
+            padded.Clear();
+            RETURN_IF_ERROR(FormatValue(element, value, {}, standard_.Owner(), padded));
+            RETURN_IF_ERROR(segment_.SetElementValue(i, padded.View()));
+        }
     }
     return 0;
 }
 
 // --- Segments ---
 
-int EdiFormBuilder::FinishSegment() {
+void EdiFormBuilder::ClearElements() {
+    elements_.Clear();
+    placedBy_ = nullptr;
+    hasGaps_ = false;
+}
+
+int EdiFormBuilder::BuildSegment() {
     if (tag_.empty()) {
         return FailUnknown();
     }
+    RETURN_IF_ERROR(segment_.SetTag(tag_));
+    return elements_.AddTo(segment_, nullptr);
+}
+
+int EdiFormBuilder::FinishSegment() {
+    RETURN_IF_ERROR(BuildSegment());
+    const Envelope which = standard_.Classify(tag_);
+    if (which >= Envelope::TransactionTrailer && which != Envelope::None) {
+        return KeepTrailer();
+    }
+    ++segments_;
     hasSegment_ = true;
-    return segment_.SetTag(tag_);
+    return 0;
 }
 
-void EdiFormBuilder::OpenPart(std::string_view name) {
-    if (openParts_.empty()) {
-        parts_.clear();
-        texts_.clear();
-    } else {
-        ++parts_[openParts_.back()].children;
+// Until its level ends.
+int EdiFormBuilder::KeepTrailer() {
+    if (standard_.GetInnerStandard()->SegmentHasElements(trailer_)) {
+        return FailUnknown();  // one before it would be lost
     }
-    Part part{
-        .name = texts_.size(), .nameLength = name.size(), .text = 0, .depth = openParts_.size()};
-    texts_.append(name);
-    openParts_.push_back(parts_.size());
-    parts_.push_back(part);
+    RETURN_IF_ERROR(PlaceElements(segment_, standard_.GetEnvelopeDefinition(tag_)));
+    std::swap(segment_, trailer_);
+    return 0;
 }
 
-void EdiFormBuilder::AddText(std::string_view text) {
-    Part& part = parts_[openParts_.back()];
-    if (part.children > 0) {
-        return;  // only lies around its components
+int EdiFormBuilder::PlaceElements(EdiSegment& segment, const SchemaSegment* definition) {
+    if (definition == nullptr || definition == placedBy_) {
+        return 0;
     }
-    if (part.textLength == 0) {
-        part.text = texts_.size();
+    const bool leavesGaps = elements_.LeavesGaps(*definition);
+    if (leavesGaps || hasGaps_) {
+        EdiSegment placed;
+        placed.SetOwner(standard_.Owner());
+        placed.SetDelimiters(segment.Delimiters());
+        RETURN_IF_ERROR(elements_.AddTo(placed, definition));
+        RETURN_IF_ERROR(segment.CopyElements(placed));
     }
-    part.textLength += text.size();
-    texts_.append(text);
-}
-
-int EdiFormBuilder::ClosePart() {
-    openParts_.pop_back();
-    return openParts_.empty() ? AddElement() : 0;
-}
-
-// A code with its description counts as the code.
-std::string_view EdiFormBuilder::ValueOf(std::size_t index) const {
-    const Part& part = parts_[index + (parts_[index].children > 0 ? 1 : 0)];
-    return std::string_view(texts_).substr(part.text, part.textLength);
-}
-
-bool EdiFormBuilder::IsComposite(std::size_t index) const {
-    const Part& part = parts_[index];
-    if (part.isComposite || part.children != 2) {
-        return part.isComposite || part.children > 0;
-    }
-    return NameOf(parts_[index + 1]) != "Code" || NameOf(parts_[NextSibling(index + 1)]) != "Value";
-}
-
-std::size_t EdiFormBuilder::NextSibling(std::size_t index) const {
-    const std::size_t depth = parts_[index].depth;
-    do {
-        ++index;
-    } while (index < parts_.size() && parts_[index].depth > depth);
-    return index;
-}
-
-int EdiFormBuilder::AddElement() {
-    const Part& element = parts_[0];
-    const std::string_view name = NameOf(element);
-    const bool isComposite = IsComposite(0);
-    const std::string_view value = isComposite ? std::string_view() : ValueOf(0);
-    const bool isFirst = segment_.ElementCount() == 0;
-    const bool isRepetition =
-        !isFirst && !element.isSeparate && name == lastName_ && isComposite == lastWasComposite_;
-    if (isFirst) {
-        firstName_.assign(name);
-    }
-    if (isRepetition) {
-        RETURN_IF_ERROR(segment_.AddRepetition());
-        RETURN_IF_ERROR(value.empty() ? 0 : segment_.SetLastValue(value));
-    } else {
-        RETURN_IF_ERROR(segment_.AddElement(value));
-        lastName_.assign(name);
-        lastWasComposite_ = isComposite;
-    }
-    return isComposite ? AddComponents() : 0;
-}
-
-int EdiFormBuilder::AddComponents() {
-    if (parts_[0].children == 1 && !IsComposite(1)) {
-        // As EDI text is read: a value without separators stands for its only component.
-        return segment_.SetLastValue(ValueOf(1));
-    }
-    for (std::size_t i = 1; i < parts_.size(); i = NextSibling(i)) {
-        if (!IsComposite(i)) {
-            RETURN_IF_ERROR(segment_.AddComponent(ValueOf(i)));
-            continue;
-        }
-        RETURN_IF_ERROR(segment_.AddComponent({}));
-        const std::size_t end = NextSibling(i);
-        for (std::size_t child = i + 1; child < end; child = NextSibling(child)) {
-            RETURN_IF_ERROR(segment_.AddSubComponent(ValueOf(child)));
-        }
-    }
+    placedBy_ = definition;
+    hasGaps_ = leavesGaps;
     return 0;
 }

@@ -1,7 +1,8 @@
 // Puts the segments of an XML or JSON document of EDI together.
 //
 // The reader of a document says what opens and closes; the builder makes headers, segments and the
-// trailers that documents leave out, counts, and decides what is a repetition and what a composite.
+// trailers that documents leave out, and counts. What holds data and has no place in EDI ends with
+// 1014.
 // At most one segment is complete after each end tag or closing bracket: take it before the next.
 #pragma once
 
@@ -12,6 +13,7 @@
 
 #include "edi/engine/segments/EdiSegment.h"
 #include "edi/engine/standards/EdiStandard.h"
+#include "edi/translate/FormElements.h"
 
 class EdiFormStandard;
 
@@ -43,6 +45,8 @@ public:
     // Whether the innermost level still waits for its header.
     bool NeedsHeader() const { return !levels_.empty() && !levels_.back().hasHeader; }
 
+    Scope CurrentLevel() const { return levels_.empty() ? Scope::None : levels_.back().scope; }
+
     // The name is the tag of a segment or trailer, or that of a part.
     [[nodiscard]] int Open(Scope scope, std::string_view name = {});
     [[nodiscard]] int Close();
@@ -50,15 +54,18 @@ public:
     void TurnIntoLoop() { scopes_.back() = Scope::Neutral; }
 
     // --- Of the open segment or part ---
+    bool HasTag() const { return !tag_.empty(); }
     void SetTag(std::string_view tag) { tag_.assign(tag); }
-    void AddText(std::string_view text);
-    void MarkComposite() { parts_[openParts_.back()].isComposite = true; }
-    // It is no repetition of the element before it, in spite of its name.
-    void MarkSeparate() { parts_[openParts_.back()].isSeparate = true; }
+    FormElements& Elements() { return elements_; }
+    // Outside parts only blanks are understood.
+    [[nodiscard]] int AddText(std::string_view text);
 
     bool HasSegment() const { return hasSegment_; }
     // Exchanges the complete segment for one to be reused.
     void TakeSegment(EdiSegment& segment);
+
+    // Moves the elements of the segment that was read last to where the definition has their names.
+    [[nodiscard]] int PlaceElements(EdiSegment& segment, const SchemaSegment* definition);
 
     // A document that is not understood: 1014.
     [[nodiscard]] int FailUnknown() const;
@@ -69,33 +76,15 @@ private:
         Scope scope;
         bool hasHeader = false;
     };
-    // One open element of a segment with all inside it, in document order.
-    struct Part {
-        std::size_t name;  // where it lies in texts_
-        std::size_t nameLength;
-        std::size_t text;
-        std::size_t textLength = 0;
-        std::size_t depth;
-        int children = 0;
-        bool isComposite = false;
-        bool isSeparate = false;
-    };
-
-    std::string_view NameOf(const Part& part) const {
-        return std::string_view(texts_).substr(part.name, part.nameLength);
-    }
-    std::string_view ValueOf(std::size_t index) const;
-    bool IsComposite(std::size_t index) const;
-    std::size_t NextSibling(std::size_t index) const;
 
     int OpenLevel(Scope scope);
     int CloseLevel();
-    void OpenPart(std::string_view name);
-    int ClosePart();
-    int AddElement();
-    int AddComponents();
     int FinishHeader();
     int FinishSegment();
+    int KeepTrailer();
+    int BuildSegment();
+    void ClearElements();
+    Envelope TrailerOf(Scope level) const;
     int PadHeader();
     int BuildTrailer(Scope scope);
 
@@ -104,16 +93,13 @@ private:
     std::vector<Scope> scopes_;
     std::vector<Level> levels_;  // interchange, group, transaction
 
-    std::vector<Part> parts_;
-    std::vector<std::size_t> openParts_;
-    std::string texts_;
+    FormElements elements_;                    // of the open segment, or of the last one
+    const SchemaSegment* placedBy_ = nullptr;  // the definition that they were last placed by
+    bool hasGaps_ = false;                     // which moved some
 
     EdiSegment segment_;
     bool hasSegment_ = false;
     std::string tag_;
-    std::string firstName_;  // of the elements of the segment
-    std::string lastName_;
-    bool lastWasComposite_ = false;
 
     EdiSegment headers_[3];  // by Envelope
     EdiSegment trailer_;     // a copy from the data, without a tag when there is none

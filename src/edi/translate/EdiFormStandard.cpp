@@ -1,7 +1,46 @@
 #include "edi/translate/EdiFormStandard.h"
 
+#include <span>
+
 #include "edi/engine/standards/EdifactStandard.h"
+#include "edi/engine/standards/X12Standard.h"
+#include "edi/schema/SchemaModel.h"
+#include "edi/translate/FormCharacters.h"
 #include "runtime/text/TextHelpers.h"
+
+namespace {
+
+using Delimiter = char EdiDelimiters::*;
+
+constexpr Failure kWideDelimiter{1099, "Invalid input: A delimiter is no single byte."};
+
+constexpr Delimiter kDelimiters[] = {
+    &EdiDelimiters::segmentTerminator,   &EdiDelimiters::elementSeparator,
+    &EdiDelimiters::componentSeparator,  &EdiDelimiters::subComponentSeparator,
+    &EdiDelimiters::repetitionSeparator, &EdiDelimiters::releaseCharacter};
+constexpr Delimiter kElementSeparator[] = {&EdiDelimiters::elementSeparator};
+constexpr Delimiter kComponentSeparator[] = {&EdiDelimiters::componentSeparator};
+constexpr Delimiter kRepetitionSeparator[] = {&EdiDelimiters::repetitionSeparator};
+
+// An element of a header whose bytes are delimiters, and which ones.
+struct NamingElement {
+    int index;
+    std::span<const Delimiter> delimiters;
+};
+
+std::span<const NamingElement> NamingElementsOf(const EdiStandard* standard, Envelope header) {
+    static constexpr NamingElement kX12[] = {{10, kRepetitionSeparator}, {15, kComponentSeparator}};
+    static constexpr NamingElement kHl7[] = {{0, kElementSeparator}, {1, kEncodingCharacters}};
+    if (standard == nullptr || header > Envelope::TransactionHeader) {
+        return {};
+    }
+    if (standard->Id() == StandardId::X12 && header == Envelope::InterchangeHeader) {
+        return kX12;
+    }
+    return standard->Id() == StandardId::Hl7 ? kHl7 : std::span<const NamingElement>();
+}
+
+}  // namespace
 
 EdiFormStandard::EdiFormStandard(const StandardTable& table) : EdiStandard(table) {}
 
@@ -31,6 +70,9 @@ void EdiFormStandard::SelectInnerStandard(StandardId id) {
     inner_->Restart();
     inner_->SetCheckQualifiers(ChecksQualifiers());
     inner_->SetRepetitionFlag(isa11IsSeparator_);
+    if (id == StandardId::X12 && settings.allowShortIsa) {
+        static_cast<X12Standard&>(*inner_).AcceptUnusualHeader();
+    }
 }
 
 // --- What documents tell ---
@@ -39,27 +81,85 @@ std::string_view EdiFormStandard::InnerTag(const EdiSegment& segment, Envelope w
     return which == Envelope::None || inner_ == nullptr ? segment.Tag() : inner_->Tag(which);
 }
 
-int EdiFormStandard::DescribeDelimiters(ByteString& out) const {
-    if (delimiters_.elementSeparator == 0) {
-        return 0;
+// XML has no control characters but tab and line ends.
+bool EdiFormStandard::CanShow(char delimiter) const {
+    if (static_cast<unsigned char>(delimiter) >= 0x80) {
+        const std::uint32_t codePage = platform::ResolveCodePage(CodePage());
+        return IsTextOfCodePage(DelimitersAsText({&delimiter, 1}, codePage), codePage);
     }
-    const auto shown = [](char delimiter) { return delimiter == 0 ? ' ' : delimiter; };
-    const bool hasRelease = inner_ == nullptr || inner_->Id() != StandardId::X12;
-    const char bytes[] = {shown(delimiters_.componentSeparator),
-                          shown(delimiters_.elementSeparator),
-                          delimiters_.decimalMark,
-                          hasRelease ? shown(delimiters_.releaseCharacter) : ' ',
-                          shown(delimiters_.repetitionSeparator),
-                          delimiters_.segmentTerminator};
-    return out.Append(bytes, delimiters_.segmentTerminator == 0 ? 5 : 6);
+    return delimiter >= ' ' || delimiter == '\0' || delimiter == '\t' || delimiter == '\r' ||
+           delimiter == '\n' || Id() != StandardId::XmlInput;
 }
 
-void EdiFormStandard::ReadDelimiters(std::string_view text) {
+// Those of the standard in place of the ones that cannot be shown; all of them, if one is in use.
+EdiDelimiters EdiFormStandard::ShownDelimiters() const {
+    const EdiDelimiters& usual = (inner_ != nullptr ? inner_->Table() : Table()).delimiters;
+    EdiDelimiters shown = delimiters_;
+    for (const Delimiter delimiter : kDelimiters) {
+        if (CanShow(shown.*delimiter)) {
+            continue;
+        }
+        if (usual.*delimiter != '\0' && shown.IsAnyDelimiter(usual.*delimiter)) {
+            shown = usual;
+            shown.decimalMark = delimiters_.decimalMark;
+            break;
+        }
+        shown.*delimiter = usual.*delimiter;
+    }
+    return shown;
+}
+
+std::string EdiFormStandard::DescribeDelimiters() const {
+    if (delimiters_.elementSeparator == 0) {
+        return {};
+    }
+    const EdiDelimiters delimiters = ShownDelimiters();
+    const auto shown = [](char delimiter) { return delimiter == 0 ? ' ' : delimiter; };
+    const bool hasRelease = inner_ == nullptr || inner_->Id() != StandardId::X12;
+    const char bytes[] = {shown(delimiters.componentSeparator),
+                          shown(delimiters.elementSeparator),
+                          delimiters.decimalMark,
+                          hasRelease ? shown(delimiters.releaseCharacter) : ' ',
+                          shown(delimiters.repetitionSeparator),
+                          delimiters.segmentTerminator};
+    return DelimitersAsText({bytes, delimiters.segmentTerminator == 0 ? 5U : 6U}, CodePage());
+}
+
+int EdiFormStandard::ShowHeader(const EdiSegment*& segment, Envelope which) {
+    for (const NamingElement& element : NamingElementsOf(inner_, which)) {
+        std::string_view value;
+        if (element.index >= segment->ElementCount() ||
+            !segment->GetPlainValue(element.index, value)) {
+            continue;
+        }
+        std::string bytes(value);
+        for (std::size_t i = 0; i < std::min(bytes.size(), element.delimiters.size()); ++i) {
+            if (!CanShow(bytes[i])) {
+                const char shown = ShownDelimiters().*element.delimiters[i];
+                bytes[i] = shown != 0 ? shown : inner_->Table().delimiters.*element.delimiters[i];
+            }
+        }
+        const std::string text = DelimitersAsText(bytes, CodePage());
+        if (text != value) {
+            shownHeader_ = *segment;
+            segment = &shownHeader_;
+            RETURN_IF_ERROR(shownHeader_.SetElementValue(element.index, text));
+        }
+    }
+    return 0;
+}
+
+int EdiFormStandard::ReadDelimiters(std::string_view text) {
+    std::string bytes;
+    if (!TextAsDelimiters(text, CodePage(), bytes)) {
+        return ReportToOwner(kWideDelimiter);
+    }
     namedDelimiters_ = {};
-    if (text.size() >= 5) {
-        ParseServiceStringAdvice("UNA" + std::string(text), namedDelimiters_);
+    if (bytes.size() >= 5) {
+        ParseServiceStringAdvice("UNA" + bytes, namedDelimiters_);
     }
     delimitersFromDocument_ = !namedDelimiters_.IsEmpty();
+    return 0;
 }
 
 bool EdiFormStandard::StartDocument(std::string_view firstElement, bool hasElements) {
@@ -94,14 +194,27 @@ bool EdiFormStandard::StartDocument(std::string_view firstElement, bool hasEleme
     return true;
 }
 
-void EdiFormStandard::ReadHeader(const EdiSegment& header) {
-    if (inner_->Id() == StandardId::Hl7) {
-        const EdiElement encoding = header.GetElement(1);
-        if (encoding && encoding.Value().size() >= 4) {
-            delimiters_.subComponentSeparator = encoding.Value()[3];
+int EdiFormStandard::ReadNamedDelimiters(EdiSegment& header) {
+    for (const NamingElement& element : NamingElementsOf(inner_, Classify(header.Tag()))) {
+        std::string_view text;
+        std::string bytes;
+        if (element.index >= header.ElementCount() || !header.GetPlainValue(element.index, text)) {
+            continue;
         }
-    } else if (inner_->Id() == StandardId::Edifact &&
-               IsTag(Envelope::InterchangeHeader, header.Tag())) {
+        if (!TextAsDelimiters(text, CodePage(), bytes)) {
+            return ReportToOwner(kWideDelimiter);
+        }
+        RETURN_IF_ERROR(bytes == text ? 0 : header.SetElementValue(element.index, bytes));
+    }
+    const EdiElement encoding = header.GetElement(1);
+    if (inner_->Id() == StandardId::Hl7 && encoding && encoding.Value().size() >= 4) {
+        delimiters_.subComponentSeparator = encoding.Value()[3];
+    }
+    return 0;
+}
+
+void EdiFormStandard::ReadSyntaxVersion(const EdiSegment& header) {
+    if (inner_->Id() == StandardId::Edifact && IsTag(Envelope::InterchangeHeader, header.Tag())) {
         const EdiElement syntax = header.GetElement(0);
         const EdiComponentValue version = syntax ? syntax.GetComponent(1) : EdiComponentValue();
         if (version && !version.Value().empty()) {
@@ -149,11 +262,25 @@ int EdiFormStandard::ParseHeader(std::string_view, EdiSegment&, bool& found) {
 }
 
 int EdiFormStandard::CheckHeader(EdiSegment& segment) {
+    // A record in one piece is cut into its fields. One that is too long stays, to be refused.
+    const SchemaSegment* record = segment.Definition();
+    const bool isWholeRecord = inner_ != nullptr && inner_->GetFixedTagLength() > 0 &&
+                               record != nullptr && segment.ElementCount() == 1;
+    std::string_view text;
+    if (isWholeRecord &&
+        (!segment.GetPlainValue(0, text) ||
+         (record->GetRecordLength() >= 0 && std::ssize(text) > record->GetRecordLength()))) {
+        return 0;
+    }
     return inner_ != nullptr ? inner_->CheckHeader(segment) : 0;
 }
 
 const SchemaSegment* EdiFormStandard::GetEnvelopeDefinition(std::string_view tag) const {
     return inner_ != nullptr ? inner_->GetEnvelopeDefinition(tag) : nullptr;
+}
+
+const SchemaSegment* EdiFormStandard::DefinitionToCheck(const EdiSegment& segment) const {
+    return inner_ != nullptr ? inner_->DefinitionToCheck(segment) : segment.Definition();
 }
 
 int EdiFormStandard::GetTransactionType(const EdiSegment& header, ByteString& out) const {

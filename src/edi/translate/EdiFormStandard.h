@@ -13,6 +13,11 @@
 
 #include "edi/engine/standards/EdiStandard.h"
 
+// In the order in which the second field of an HL7 header names them.
+inline constexpr char EdiDelimiters::*kEncodingCharacters[] = {
+    &EdiDelimiters::componentSeparator, &EdiDelimiters::repetitionSeparator,
+    &EdiDelimiters::releaseCharacter, &EdiDelimiters::subComponentSeparator};
+
 // Choices of the translator. Selecting the standard gives them their defaults again.
 struct EdiFormSettings {
     // How the XML form shows descriptions of the schema.
@@ -36,6 +41,7 @@ struct EdiFormSettings {
 
     // --- Both ---
     std::string jsonPrefix;  // at most one character, before "meta", "type", "name" and so on
+    bool allowShortIsa = false;
 };
 
 class EdiFormStandard : public EdiStandard {
@@ -70,6 +76,7 @@ public:
     int ParseHeader(std::string_view text, EdiSegment& segment, bool& found) override;
     int CheckHeader(EdiSegment& segment) override;
     const SchemaSegment* GetEnvelopeDefinition(std::string_view tag) const override;
+    const SchemaSegment* DefinitionToCheck(const EdiSegment& segment) const override;
     int GetTransactionType(const EdiSegment& header, ByteString& out) const override;
     int GetControlNumber(Envelope header, const EdiSegment& segment,
                          ByteString& out) const override;
@@ -90,7 +97,9 @@ public:
     // elements it must have been selected. False when it remains unknown.
     [[nodiscard]] bool StartDocument(std::string_view firstElement, bool hasElements);
     // Takes what header segments tell about the syntax.
-    void ReadHeader(const EdiSegment& header);
+    void ReadSyntaxVersion(const EdiSegment& header);
+    // Also makes bytes of the characters that name delimiters.
+    [[nodiscard]] int ReadNamedDelimiters(EdiSegment& header);
 
 protected:
     // What a document has, whatever its standard.
@@ -117,11 +126,17 @@ protected:
     // The tag that the inner standard has for a header, or that of any other segment.
     std::string_view InnerTag(const EdiSegment& segment, Envelope which) const;
     // The delimiters as documents show them: those of a service string advice. Empty without any.
-    [[nodiscard]] int DescribeDelimiters(ByteString& out) const;
+    std::string DescribeDelimiters() const;
+    // The segment as documents show it: a copy, where it is a header that names delimiters.
+    [[nodiscard]] int ShowHeader(const EdiSegment*& segment, Envelope which);
     // Takes them from a new document; they hold from its header on.
-    void ReadDelimiters(std::string_view text);
+    [[nodiscard]] int ReadDelimiters(std::string_view text);
 
 private:
+    bool CanShow(char delimiter) const;
+    EdiDelimiters ShownDelimiters() const;
+
+    EdiSegment shownHeader_;
     EdiDelimiters namedDelimiters_;
     bool delimitersFromDocument_ = false;
     std::unique_ptr<EdiStandard> standards_[kStandardCount];  // made when first selected

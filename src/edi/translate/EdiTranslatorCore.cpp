@@ -131,8 +131,17 @@ int EdiTranslatorCore::Translate() {
     }
     RETURN_IF_ERROR(CheckBusy());
     RETURN_IF_ERROR(PrepareTranslation());
-    RETURN_IF_ERROR(RunTranslation());
-    return KeepsWaiting() ? CheckEndOfInput() : 0;
+    output_.reset();  // left by a run that ended without memory
+    outputData_.Clear();
+    // Handlers may change the properties meanwhile.
+    const ByteString outputPath(outputFile_.View());
+    if (outputPath.IsEmpty()) {
+        return RunTranslation({});
+    }
+    RETURN_IF_ERROR(CheckOverwrite(outputPath.View()));
+    return !inputFile_.IsEmpty() && IsSameFile(inputFile_.View(), outputPath.View(), GetCodePage())
+               ? ReplaceInputFile(outputPath.View())
+               : RunTranslation(outputPath.View());
 }
 
 EdiFormSettings EdiTranslatorCore::FormSettings() const {
@@ -150,6 +159,7 @@ EdiFormSettings EdiTranslatorCore::FormSettings() const {
         .groupMeta = text(groupMeta_),
         .transactionMeta = text(transactionMeta_),
         .jsonPrefix = text(jsonPrefix_).substr(0, 1),
+        .allowShortIsa = parser_.allowShortIsa,
     };
 }
 
@@ -182,23 +192,33 @@ int EdiTranslatorCore::PrepareTranslation() {
     return 0;
 }
 
-int EdiTranslatorCore::RunTranslation() {
-    const BusyScope scope(*this);
-    output_.reset();  // left by a run that ended without memory
-    outputData_.Clear();
-    // Handlers may change the properties meanwhile.
-    const ByteString outputPath(outputFile_.View());
-    if (!outputPath.IsEmpty()) {
-        RETURN_IF_ERROR(CheckOverwrite(outputPath.View()));
+// Without a path the output goes to OutputData.
+int EdiTranslatorCore::RunTranslation(std::string_view outputPath) {
+    {
+        const BusyScope scope(*this);
+        Input input;
+        RETURN_IF_ERROR(OpenInput(input));
+        RETURN_IF_ERROR(outputPath.empty() ? 0 : OpenOutputFile(outputPath));
+        const int code = FeedInput(*input.stream);
+        const int closed = CloseOutput();
+        RETURN_IF_ERROR(code != 0 ? code : closed);
     }
-    Input input;
-    RETURN_IF_ERROR(OpenInput(outputPath.View(), input));
-    if (!outputPath.IsEmpty()) {
-        RETURN_IF_ERROR(OpenOutputFile(outputPath.View()));
+    return KeepsWaiting() ? CheckEndOfInput() : 0;
+}
+
+// Opening the output would empty the only copy of the document.
+int EdiTranslatorCore::ReplaceInputFile(std::string_view path) {
+    collected_.Clear();
+    output_ = std::make_unique<StringStream>(collected_);
+    const int code = RunTranslation({});
+    output_.reset();
+    const ByteString text = std::move(collected_);
+    if (code != 0 || !KeepsWaiting()) {
+        return code;
     }
-    const int code = FeedInput(*input.stream);
-    const int closed = CloseOutput();
-    return code != 0 ? code : closed;
+    RETURN_IF_ERROR(OpenOutputFile(path));
+    (void)output_->WriteString(text.View());  // closing tells
+    return CloseOutput();
 }
 
 // --- The XSD ---
@@ -221,6 +241,7 @@ int EdiTranslatorCore::WriteXsd() {
                                .namespaceUri = namespace_.View(),
                                .useSchemaId = useSchemaId,
                                .includeFooters = fromEdi_ && includeFooters_,
+                               .allowShortIsa = parser_.allowShortIsa,
                                .rules = Rules()};
     ByteString text;
     RETURN_IF_ERROR(XsdGenerator(settings).Generate(Schemas(), text));
@@ -229,24 +250,15 @@ int EdiTranslatorCore::WriteXsd() {
 
 // --- Input ---
 
-int EdiTranslatorCore::OpenInput(std::string_view outputPath, Input& input) {
+int EdiTranslatorCore::OpenInput(Input& input) {
     input.text = inputData_;
     if (inputFile_.IsEmpty()) {
         input.stream = std::make_unique<CodecMemoryStream>(input.text->View());
         return 0;
     }
     input.stream = std::make_unique<CodecFileStream>(CodecFileOptions{.codePage = GetCodePage()});
-    RETURN_IF_ERROR(
-        ReportStream(input.stream->Open(inputFile_.View(), CodecAccess::Read, true, kFileBuffer)));
-    if (outputPath.empty() || !IsSameFile(inputFile_.View(), outputPath, GetCodePage())) {
-        return 0;
-    }
-    // Opening the output empties the file.
-    const auto content = std::make_shared<ByteString>();
-    RETURN_IF_ERROR(ReportStream(ReadRest(*input.stream, *content)));
-    input.text = content;
-    input.stream = std::make_unique<CodecMemoryStream>(content->View());
-    return 0;
+    return ReportStream(
+        input.stream->Open(inputFile_.View(), CodecAccess::Read, true, kFileBuffer));
 }
 
 int EdiTranslatorCore::ReportStream(int code) {
@@ -365,6 +377,7 @@ int EdiTranslatorCore::SetRenamingRule(const char* text) {
 int ConvertToXml(const EdiEngine& reader, std::string_view text, ByteString& out) {
     const auto standard = static_cast<StandardId>(reader.SelectedStandard());
     EdiTranslatorCore translator(standard);
+    translator.SetCodePage(reader.GetCodePage());
     RETURN_IF_ERROR(translator.CopySchemasFrom(reader));
     RETURN_IF_ERROR(translator.SetInputText(text));
     RETURN_IF_ERROR(translator.Translate());

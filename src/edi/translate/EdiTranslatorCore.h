@@ -43,7 +43,8 @@ public:
     int suffix = 3;
     bool useSchemaId = false;
 
-    // After a failure the output that was written so far stays.
+    // After a failure the output that was written so far stays; but a file that is the input too
+    // is only replaced by a complete output.
     [[nodiscard]] int Translate();
     // Writes the XML Schema of the XML form, for the loaded schemas.
     [[nodiscard]] int GenerateXsd(const char* path);
@@ -92,9 +93,10 @@ private:
     EdiDelimiters& OutputDelimiters();
     EdiFormSettings FormSettings() const;
     int PrepareTranslation();
-    int RunTranslation();
+    int RunTranslation(std::string_view outputPath);
+    int ReplaceInputFile(std::string_view path);
     int WriteXsd();
-    int OpenInput(std::string_view outputPath, Input& input);
+    int OpenInput(Input& input);
     int FeedInput(CodecStream& input);
     int CheckOverwrite(std::string_view path);
     int OpenOutputFile(std::string_view path);
@@ -115,6 +117,7 @@ private:
     int Replay(int code);
     // Null when there are none, or when they do not act on this input.
     const RenamingRules* Rules() const { return fromEdi_ && !rules_.IsEmpty() ? &rules_ : nullptr; }
+    int CheckOpenLevel(EdiWriter::Level innermost);
     int CopyHeader(const EdiSegment& header);
     int CopyTrailer(EdiSegment& trailer, bool standardHasOne);
     int WriteSegment(EdiSegment& segment, bool isTrailer);
@@ -148,6 +151,7 @@ private:
 
     // --- While a translation runs ---
     bool fromEdi_ = false;
+    ByteString collected_;  // the output, when it is to replace the input
     std::unique_ptr<CodecStream> output_;
     TranslatorWriter writer_;
 };

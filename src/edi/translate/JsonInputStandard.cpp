@@ -1,7 +1,9 @@
 #include "edi/translate/JsonInputStandard.h"
 
+#include <algorithm>
 #include <utility>
 
+#include "edi/translate/FormCharacters.h"
 #include "json/JsonText.h"
 #include "runtime/text/TextHelpers.h"
 
@@ -91,12 +93,15 @@ int JsonInputStandard::OpenContainer(bool isArray) {
         return builder_.FailTooDeep();
     }
     hasKey_ = false;
-    const Scope scope = isArray ? ScopeOfItems() : ScopeOfObject();
+    Scope scope = isArray ? Scope::Ignored : ScopeOfObject();
+    RETURN_IF_ERROR(isArray ? ScopeOfItems(scope) : 0);
     const bool isOpen = !isArray && scope != Scope::Ignored;
-    containers_.push_back({isArray, scope, isOpen});
-    if (scope == Scope::Interchange) {
-        ReadDelimiters({});
-    }
+    // Hosts may note things of their own in an envelope level, as values or lists of values. An
+    // object anywhere below those is a part of the document under a wrong key.
+    const bool holdsData = !isArray && scope == Scope::Ignored &&
+                           (containers_.back().scope > Scope::Transaction || IsLikeArrayKey());
+    containers_.push_back({isArray, scope, isOpen, holdsData});
+    RETURN_IF_ERROR(scope == Scope::Interchange ? ReadDelimiters({}) : 0);
     return isOpen ? builder_.Open(scope, scope == Scope::Segment ? std::string_view() : key_) : 0;
 }
 
@@ -105,10 +110,11 @@ int JsonInputStandard::CloseContainer() {
     containers_.pop_back();
     memberEnds_ = containers_.empty() || !containers_.back().isArray;
     if (!container.isOpen) {
-        return 0;
+        return container.holdsData ? builder_.FailUnknown() : 0;
     }
-    skipped_ = container.scope == Scope::Neutral || container.scope == Scope::Trailer;
-    return builder_.Close();
+    RETURN_IF_ERROR(builder_.Close());
+    skipped_ = container.scope != Scope::Part && !builder_.HasSegment();
+    return 0;
 }
 
 JsonInputStandard::Scope JsonInputStandard::ScopeOfObject() const {
@@ -133,26 +139,42 @@ JsonInputStandard::Scope JsonInputStandard::ScopeOfObject() const {
                                                                             : Scope::Ignored;
 }
 
-JsonInputStandard::Scope JsonInputStandard::ScopeOfItems() {
-    if (containers_.empty() || containers_.back().isArray) {
-        return Scope::Ignored;
-    }
-    Container& around = containers_.back();
-    if (around.scope == Scope::Segment) {
-        // No element is an array, so this is a loop that has not told its type.
-        around.scope = Scope::Neutral;
-        builder_.TurnIntoLoop();
-    }
-    if (around.scope == Scope::Neutral) {
-        return Scope::Segment;
-    }
-    if (around.scope > Scope::Transaction) {
-        return Scope::Ignored;
-    }
+// What the array with the last key holds in an envelope level.
+JsonInputStandard::Scope JsonInputStandard::ScopeOfKey() const {
     return key_ == "segments"           ? Scope::Segment
            : key_ == "transactionsets"  ? Scope::Transaction
            : key_ == "functionalgroups" ? Scope::Group
                                         : Scope::Ignored;
+}
+
+bool JsonInputStandard::IsLikeArrayKey() const {
+    return EqualsNoCase(key_, "segments") || EqualsNoCase(key_, "transactionsets") ||
+           EqualsNoCase(key_, "functionalgroups");
+}
+
+int JsonInputStandard::ScopeOfItems(Scope& scope) {
+    if (containers_.empty() || containers_.back().scope == Scope::Ignored) {
+        return 0;
+    }
+    Container& around = containers_.back();
+    if (around.scope == Scope::Segment && !around.isArray && !builder_.HasTag()) {
+        // No element is an array, so this is a loop that has not told its type.
+        RETURN_IF_ERROR(TurnIntoLoop(around));
+    }
+    if (around.isArray || around.scope >= Scope::Header) {
+        return builder_.FailUnknown();
+    }
+    scope = around.scope == Scope::Neutral ? Scope::Segment : ScopeOfKey();
+    return 0;
+}
+
+int JsonInputStandard::TurnIntoLoop(Container& segment) {
+    if (!builder_.Elements().IsEmpty()) {
+        return builder_.FailUnknown();
+    }
+    segment.scope = Scope::Neutral;
+    builder_.TurnIntoLoop();
+    return 0;
 }
 
 // --- Values ---
@@ -162,20 +184,50 @@ int JsonInputStandard::ReadScalar(std::string_view token) {
         return builder_.FailUnknown();
     }
     hasKey_ = false;
-    if (containers_.back().isArray || containers_.back().scope < Scope::Header) {
+    RETURN_IF_ERROR(Decode(token));
+    return containers_.back().isArray || containers_.back().scope < Scope::Header
+               ? ReadOutsideSegment(token)
+               : ReadMember(token);
+}
+
+int JsonInputStandard::Decode(std::string_view& token) {
+    if (!token.starts_with('"')) {
+        token = EqualsNoCase(token, "null") ? std::string_view() : token;
         return 0;
     }
-    if (token.starts_with('"')) {
-        token = token.substr(1, token.size() - 2);
-        if (token.find('\\') != std::string_view::npos) {
-            decoded_.Clear();
-            RETURN_IF_ERROR(AppendJsonDecoded(token, CodePage(), decoded_));
-            token = decoded_.View();
-        }
-    } else if (EqualsNoCase(token, "null")) {
-        token = {};
+    token = token.substr(1, token.size() - 2);
+    if (token.find('\\') == std::string_view::npos) {
+        return 0;
     }
-    return ReadMember(token);
+    decoded_.Clear();
+    RETURN_IF_ERROR(AppendJsonDecoded(token, CodePage(), decoded_));
+    // A character that the code page lacks has become a question mark, which in UTF-8 it would not.
+    const auto marks = std::ranges::count(decoded_.View(), '?');
+    if (marks != 0 && containers_.back().scope >= Scope::Header && !IsMarkedKey("desc")) {
+        ByteString complete;
+        RETURN_IF_ERROR(AppendJsonDecoded(token, platform::kUtf8CodePage, complete));
+        if (marks != std::ranges::count(complete.View(), '?')) {
+            return ReportToOwner(kCharacterLost);
+        }
+    }
+    token = decoded_.View();
+    return 0;
+}
+
+int JsonInputStandard::ReadOutsideSegment(std::string_view value) {
+    Container& around = containers_.back();
+    if (around.scope == Scope::Ignored) {
+        around.holdsData = around.holdsData || (!around.isArray && IsMarkedKey("type") &&
+                                                EqualsNoCase(value, "Segment"));
+        return 0;
+    }
+    bool isUnderstood = !around.isArray && !IsLikeArrayKey();
+    if (around.scope == Scope::Neutral) {
+        const bool isType = IsMarkedKey("type") && EqualsNoCase(value, "Loop");
+        around.isNamedLoop = around.isNamedLoop || isType;
+        isUnderstood = isType || IsMarkedKey("desc") || (around.isNamedLoop && IsMarkedKey("name"));
+    }
+    return isUnderstood || value.empty() ? 0 : builder_.FailUnknown();
 }
 
 bool JsonInputStandard::IsMarkedKey(std::string_view word) const {
@@ -186,28 +238,33 @@ bool JsonInputStandard::IsMarkedKey(std::string_view word) const {
 
 int JsonInputStandard::ReadMember(std::string_view value) {
     Container& object = containers_.back();
+    FormElements& elements = builder_.Elements();
     const bool isPart = object.scope == Scope::Part;
     if (isPart && IsMarkedKey("value")) {
-        builder_.AddText(value);
-    } else if (isPart && key_ == "repeat") {
+        return elements.HasText() ? builder_.FailUnknown() : builder_.AddText(value);
+    }
+    if (isPart && key_ == "repeat") {
         if (EqualsNoCase(value, "false")) {
-            builder_.MarkSeparate();
+            elements.MarkSeparate();
         }
     } else if (IsMarkedKey("type")) {
         if (isPart && EqualsNoCase(value, "Composite")) {
-            builder_.MarkComposite();
+            elements.MarkComposite();
         } else if (object.scope == Scope::Segment && EqualsNoCase(value, "Loop")) {
-            object.scope = Scope::Neutral;
-            builder_.TurnIntoLoop();
+            object.isNamedLoop = true;
+            return TurnIntoLoop(object);
         }
     } else if (object.scope == Scope::Segment && IsMarkedKey("name")) {
+        if (builder_.HasTag()) {
+            return builder_.FailUnknown();
+        }
         builder_.SetTag(value);
     } else if (object.scope == Scope::Header && IsMarkedKey("delimiters")) {
-        ReadDelimiters(value);
-    } else if (!IsMarkedKey("desc")) {
+        return ReadDelimiters(value);
+    } else if (!IsMarkedKey("desc") && (isPart || !IsMarkedKey("name"))) {
         // An element without an object around its value.
         RETURN_IF_ERROR(builder_.Open(Scope::Part, key_));
-        builder_.AddText(value);
+        RETURN_IF_ERROR(builder_.AddText(value));
         return builder_.Close();
     }
     return 0;

@@ -27,6 +27,9 @@ public:
     int ReadDocument(std::string_view block, std::size_t& used, EdiSegment& segment,
                      DocumentStep& step) override;
     void RestartDocument() override;
+    int PlaceElements(EdiSegment& segment, const SchemaSegment* definition) override {
+        return builder_.PlaceElements(segment, definition);
+    }
 
 private:
     static constexpr StandardTable kTable = FormTable(StandardId::JsonInput);
@@ -67,7 +70,9 @@ private:
     struct Container {
         bool isArray;
         Scope scope;
-        bool isOpen;  // in the builder
+        bool isOpen;               // in the builder
+        bool holdsData = false;    // an ignored one that looks like a part of the document
+        bool isNamedLoop = false;  // by its type, and not only by its array
     };
 
     int OpenContainer(bool isArray);
@@ -75,7 +80,12 @@ private:
     int ReadScalar(std::string_view token);
     int ReadMember(std::string_view value);
     Scope ScopeOfObject() const;
-    Scope ScopeOfItems();
+    int ScopeOfItems(Scope& scope);
+    Scope ScopeOfKey() const;
+    bool IsLikeArrayKey() const;
+    int TurnIntoLoop(Container& segment);
+    int Decode(std::string_view& token);
+    int ReadOutsideSegment(std::string_view value);
     // Whether the last key is this one, with the prefix that a host chose.
     bool IsMarkedKey(std::string_view word) const;
 

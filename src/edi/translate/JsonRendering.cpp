@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <array>
 
+#include "edi/translate/FormCharacters.h"
 #include "edi/translate/JsonInputStandard.h"
 #include "json/JsonDocument.h"
 
@@ -68,7 +69,13 @@ public:
             return 0;
         }
         ByteString escaped;
-        RETURN_IF_ERROR(JsonDocument::EscapeString(text, standard_.CodePage(), true, escaped));
+        const int code = ForEachRun(
+            text, standard_.CodePage(), [&escaped](std::string_view run, std::uint32_t codePage) {
+                return JsonDocument::EscapeString(run, codePage, true, escaped);
+            });
+        if (code != 0) {
+            return code == kNotInCodePage.code ? standard_.ReportToOwner(kNotInCodePage) : code;
+        }
         out_.Add("\"", escaped.View(), "\"");
         return 0;
     }
@@ -147,8 +154,10 @@ int JsonInputStandard::RenderSegment(const EdiSegment& segment, ByteString& out)
     }
     RETURN_IF_ERROR(which == Envelope::None ? StartSegment(segment, writer)
                                             : StartHeader(segment, which, writer));
+    const EdiSegment* shown = &segment;
+    RETURN_IF_ERROR(which == Envelope::None ? 0 : ShowHeader(shown, which));
     RETURN_IF_ERROR(SegmentWalk<Writer>(settings, names_, writer)
-                        .WriteElements(segment, InnerTag(segment, which)));
+                        .WriteElements(*shown, InnerTag(segment, which)));
     writer.Close('}');
     return text_.MoveTo(out);
 }
@@ -166,9 +175,8 @@ int JsonInputStandard::StartHeader(const EdiSegment& header, Envelope which, Wri
     RETURN_IF_ERROR(writer.MarkedKey("meta"));
     writer.Open('{');
     RETURN_IF_ERROR(writer.MarkedMember("type", header.Tag()));
-    ByteString delimiters;
-    RETURN_IF_ERROR(which == Envelope::InterchangeHeader ? DescribeDelimiters(delimiters) : 0);
-    return delimiters.IsEmpty() ? 0 : writer.MarkedMember("delimiters", delimiters.View());
+    const std::string delimiters = which == Envelope::InterchangeHeader ? DescribeDelimiters() : "";
+    return delimiters.empty() ? 0 : writer.MarkedMember("delimiters", delimiters);
 }
 
 int JsonInputStandard::StartSegment(const EdiSegment& segment, Writer& writer) {

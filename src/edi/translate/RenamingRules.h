@@ -26,6 +26,11 @@ public:
 
     // The new name; null when no rule has the old one. Valid until a rule changes.
     const std::string* Find(std::string_view oldName) const;
+    // By the name that its schema gives one place of a segment (REF_2), else by its tag.
+    const std::string* FindSegment(std::string_view name, std::string_view tag) const {
+        const std::string* found = Find(name);
+        return found != nullptr || name == tag ? found : Find(tag);
+    }
 
 private:
     struct Rule {

@@ -7,6 +7,9 @@ namespace {
 
 constexpr Failure kOtherStandard{1099,
                                  "The document belongs to another EDI standard than the output."};
+constexpr Failure kOutsideInterchange{
+    1010, "Invalid input: Document contains an envelope segment outside an interchange."};
+constexpr Failure kNoOpenTransaction{1010, "There is no open transaction set"};
 
 // The standard itself, or the one that the XML or JSON form carries.
 EdiStandard& EnvelopeOf(EdiStandard& standard) {
@@ -41,7 +44,20 @@ void EdiTranslatorCore::HandOverSyntaxVersion() {
 void EdiTranslatorCore::HandOverDelimiters() {
     if (parser_.DelimitersKnown() && writer_.IncludesServiceString() && !delimitersChanged_) {
         writer_.Standard().SetDelimiters(Standard().Delimiters());
+        return;
     }
+    if (fromEdi_) {
+        return;
+    }
+    // Anew for each interchange: the header of the last one may have taken some away.
+    EdiDelimiters delimiters =
+        delimitersChanged_ ? OutputDelimiters() : writer_.Standard().Table().delimiters;
+    if (writer_.Standard().Id() == StandardId::Edifact && !delimitersChanged_ &&
+        !writer_.IncludesServiceString() &&
+        static_cast<const EdifactStandard&>(writer_.Standard()).SyntaxVersion() < 4) {
+        delimiters.repetitionSeparator = '\0';  // only a UNA could name one
+    }
+    writer_.Standard().SetDelimiters(delimiters);
 }
 
 // HL7 headers name it as their fourth encoding character.
@@ -61,6 +77,19 @@ void EdiTranslatorCore::HandOverSubComponentSeparator(const EdiSegment& header) 
 
 // --- Envelopes ---
 
+// The writer would end what is still open inside that level, and so give a transaction that was cut
+// off a correct trailer. Where the data has no trailers, the parser has ended the level before.
+int EdiTranslatorCore::CheckOpenLevel(EdiWriter::Level innermost) {
+    using Level = EdiWriter::Level;
+    const Level open = writer_.OpenLevel();
+    if (open > innermost) {
+        return ReportFailure(open == Level::Transaction ? kOpenTransaction
+                             : open == Level::Group     ? kOpenGroup
+                                                        : kOpenInterchange);
+    }
+    return open == Level::None && innermost != Level::None ? ReportFailure(kOutsideInterchange) : 0;
+}
+
 int EdiTranslatorCore::CopyHeader(const EdiSegment& header) {
     HandOverSubComponentSeparator(header);
     RETURN_IF_ERROR(Replay(writer_.CopyElements(header, Rules())));
@@ -68,6 +97,7 @@ int EdiTranslatorCore::CopyHeader(const EdiSegment& header) {
 }
 
 int EdiTranslatorCore::StartInterchange(EdiSegment& header) {
+    RETURN_IF_ERROR(CheckOpenLevel(EdiWriter::Level::None));
     ByteString controlNumber;
     RETURN_IF_ERROR(Standard().GetInterchangeControlNumber(header, controlNumber));
     if (EnvelopeOf(Standard()).Id() != EnvelopeOf(writer_.Standard()).Id()) {
@@ -81,6 +111,7 @@ int EdiTranslatorCore::StartInterchange(EdiSegment& header) {
 }
 
 int EdiTranslatorCore::StartFunctionalGroup(EdiSegment& header) {
+    RETURN_IF_ERROR(CheckOpenLevel(EdiWriter::Level::Interchange));
     ByteString controlNumber;
     RETURN_IF_ERROR(Standard().GetGroupControlNumber(header, controlNumber));
     RETURN_IF_ERROR(EdiInputEngine::StartFunctionalGroup(header));
@@ -89,6 +120,7 @@ int EdiTranslatorCore::StartFunctionalGroup(EdiSegment& header) {
 }
 
 int EdiTranslatorCore::StartTransaction(EdiSegment& header) {
+    RETURN_IF_ERROR(CheckOpenLevel(EdiWriter::Level::Group));
     RETURN_IF_ERROR(EdiInputEngine::StartTransaction(header));
     ByteString type;
     RETURN_IF_ERROR(Standard().GetTransactionType(header, type));
@@ -107,18 +139,23 @@ int EdiTranslatorCore::CopyTrailer(EdiSegment& trailer, bool standardHasOne) {
 }
 
 int EdiTranslatorCore::EndTransaction(EdiSegment& trailer) {
+    if (writer_.OpenLevel() != EdiWriter::Level::Transaction) {
+        return ReportFailure(kNoOpenTransaction);
+    }
     RETURN_IF_ERROR(EdiInputEngine::EndTransaction(trailer));
     RETURN_IF_ERROR(CopyTrailer(trailer, Standard().HasTransactionTrailer()));
     return Replay(writer_.EndTransaction());
 }
 
 int EdiTranslatorCore::EndFunctionalGroup(EdiSegment& trailer) {
+    RETURN_IF_ERROR(CheckOpenLevel(EdiWriter::Level::Group));
     RETURN_IF_ERROR(EdiInputEngine::EndFunctionalGroup(trailer));
     RETURN_IF_ERROR(CopyTrailer(trailer, true));
     return Replay(writer_.EndFunctionalGroup());
 }
 
 int EdiTranslatorCore::EndInterchange(EdiSegment& trailer) {
+    RETURN_IF_ERROR(CheckOpenLevel(EdiWriter::Level::Interchange));
     RETURN_IF_ERROR(EdiInputEngine::EndInterchange(trailer));
     RETURN_IF_ERROR(CopyTrailer(trailer, Standard().HasInterchangeTrailer()));
     RETURN_IF_ERROR(Replay(writer_.EndInterchange()));
@@ -145,7 +182,8 @@ int EdiTranslatorCore::Segment(EdiSegment& segment) {
 
 int EdiTranslatorCore::WriteSegment(EdiSegment& segment, bool isTrailer) {
     const RenamingRules* rules = Rules();
-    const std::string* found = rules == nullptr ? nullptr : rules->Find(segment.GetTag());
+    const std::string* found =
+        rules == nullptr ? nullptr : rules->FindSegment(segment.GetTag(), segment.Tag());
     if (found != nullptr && found->empty()) {
         return 0;
     }

@@ -1,5 +1,6 @@
 #include "edi/translate/TranslatorWriter.h"
 
+#include "edi/engine/standards/X12Standard.h"
 #include "edi/translate/EdiTranslatorCore.h"
 #include "edi/translate/RenamingRules.h"
 #include "runtime/text/TextHelpers.h"
@@ -15,19 +16,6 @@ std::string_view ViewOfByte(const char& byte) {
     return {&byte, byte == '\0' ? 0U : 1U};
 }
 
-// What follows the fourth character has no part in the delimiters.
-std::string EncodingCharacters(const EdiDelimiters& delimiters, std::string_view old) {
-    std::string text;
-    for (const char byte : {delimiters.componentSeparator, delimiters.repetitionSeparator,
-                            delimiters.releaseCharacter, delimiters.subComponentSeparator}) {
-        if (byte == '\0') {
-            return text;
-        }
-        text.push_back(byte);
-    }
-    return old.size() > text.size() ? text.append(old.substr(text.size())) : text;
-}
-
 }  // namespace
 
 int TranslatorWriter::BeginOutput(StandardId output, StandardId inner,
@@ -37,11 +25,13 @@ int TranslatorWriter::BeginOutput(StandardId output, StandardId inner,
     const bool isForm = output == StandardId::XmlInput || output == StandardId::JsonInput;
     form_ = isForm ? static_cast<EdiFormStandard*>(&Standard()) : nullptr;
     if (form_ != nullptr) {
-        form_->SelectInnerStandard(inner);
         form_->settings = settings;
+        form_->SelectInnerStandard(inner);
         form_->settings.includeEmptyElements = includeEmptyElements_;
         form_->settings.expandCodes = expandQualifierValues_;
         form_->settings.suffix = SuffixText();
+    } else if (output == StandardId::X12 && settings.allowShortIsa) {
+        static_cast<X12Standard&>(Standard()).AcceptUnusualHeader();
     }
     return 0;
 }
@@ -50,11 +40,6 @@ int TranslatorWriter::BeginOutput(StandardId output, StandardId inner,
 
 int TranslatorWriter::CopySegment(EdiSegment& segment, const std::string& newTag, bool isTrailer,
                                   const RenamingRules* rules) {
-    const std::string_view tag = newTag.empty() ? segment.Tag() : std::string_view(newTag);
-    if (form_ != nullptr && form_->Classify(tag) != Envelope::None) {
-        // A document could otherwise close levels that it never opened.
-        return ReportFailure(1099, {"Segment tag ", tag, " names a level of the output."});
-    }
     const bool isKnown = KnowsDefinition(segment);
     if (rules == nullptr && isKnown) {
         return WriteComplete(segment, isTrailer);
@@ -106,26 +91,47 @@ int TranslatorWriter::ApplyRules(const EdiSegment& source, const RenamingRules& 
 }
 
 int TranslatorWriter::NameDelimiters(bool isa11IsSeparator) {
-    const EdiDelimiters& delimiters = Standard().Delimiters();
+    const int count = PendingSegment().ElementCount();
+    if (Standard().Id() == StandardId::X12 && OpenLevel() == Level::Interchange && count >= 16) {
+        return NameX12Delimiters(isa11IsSeparator);
+    }
+    return Standard().Id() == StandardId::Hl7 && count >= 2 ? NameHl7Delimiters() : 0;
+}
+
+int TranslatorWriter::NameX12Delimiters(bool isa11IsSeparator) {
     EdiSegment& header = PendingSegment();
-    if (Standard().Id() == StandardId::X12 && header.ElementCount() >= 16) {
-        const std::string_view isa11 = header.GetElement(10).Value();
-        const int version = StrToInt(header.GetElement(11).Value().data());
-        if (isa11IsSeparator && version >= kOldestVersionWithSeparator && isa11 != "U" &&
-            isa11 != " ") {
-            RETURN_IF_ERROR(
-                header.SetElementValue(10, delimiters.repetitionSeparator == '\0'
-                                               ? "U"
-                                               : ViewOfByte(delimiters.repetitionSeparator)));
-        }
-        return header.SetElementValue(15, ViewOfByte(delimiters.componentSeparator));
+    EdiDelimiters delimiters = Standard().Delimiters();
+    const std::string_view isa11 = header.GetElement(10).Value();
+    versionHasRepetitions_ =
+        StrToInt(header.GetElement(11).Value().data()) >= kOldestVersionWithSeparator;
+    if (isa11IsSeparator && versionHasRepetitions_ && isa11 != "U" && isa11 != " ") {
+        const std::string_view separator = ViewOfByte(delimiters.repetitionSeparator);
+        RETURN_IF_ERROR(header.SetElementValue(10, separator.empty() ? "U" : separator));
+    } else {
+        delimiters.repetitionSeparator = '\0';
+        Standard().SetDelimiters(delimiters);
     }
-    if (Standard().Id() == StandardId::Hl7 && header.ElementCount() >= 2) {
-        const std::string encoding = EncodingCharacters(delimiters, header.GetElement(1).Value());
-        RETURN_IF_ERROR(header.SetElementValue(0, ViewOfByte(delimiters.elementSeparator)));
-        return header.SetElementValue(1, encoding);
+    return header.SetElementValue(15, ViewOfByte(delimiters.componentSeparator));
+}
+
+int TranslatorWriter::NameHl7Delimiters() {
+    EdiSegment& header = PendingSegment();
+    EdiDelimiters delimiters = Standard().Delimiters();
+    std::string encoding;
+    bool hasEnded = false;
+    for (const auto delimiter : kEncodingCharacters) {
+        hasEnded = hasEnded || delimiters.*delimiter == '\0';
+        delimiters.*delimiter = hasEnded ? '\0' : delimiters.*delimiter;
+        encoding.append(ViewOfByte(delimiters.*delimiter));
     }
-    return 0;
+    Standard().SetDelimiters(delimiters);
+    // What follows the fourth character has no part in the delimiters.
+    const std::string_view old = header.GetElement(1).Value();
+    if (!hasEnded && old.size() > encoding.size()) {
+        encoding.append(old.substr(encoding.size()));
+    }
+    RETURN_IF_ERROR(header.SetElementValue(0, ViewOfByte(delimiters.elementSeparator)));
+    return header.SetElementValue(1, encoding);
 }
 
 // --- Loops ---
@@ -175,18 +181,36 @@ std::shared_ptr<const SchemaTransactionSet> TranslatorWriter::ResolveTransaction
     return owner_.ResolveTransactionSchema(transactionType);
 }
 
+int TranslatorWriter::CheckTag(std::string_view tag) {
+    if (form_ == nullptr) {
+        return EdiWriter::CheckTag(tag);
+    }
+    // A document could otherwise close levels that it never opened.
+    return form_->Classify(tag) == Envelope::None
+               ? 0
+               : ReportFailure(1099, {"Segment tag ", tag, " names a level of the output."});
+}
+
+// The forms mark every level at both ends, also where the data has no segment for that.
+bool TranslatorWriter::IsValidated(const EdiSegment& segment) const {
+    const Envelope which = form_ == nullptr ? Envelope::None : form_->Classify(segment.Tag());
+    return which == Envelope::None ||
+           (which <= Envelope::TransactionHeader && segment.ElementCount() > 0 &&
+            form_->GetInnerStandard()->HasHeaderInData());
+}
+
+// A translation keeps the repetitions of HL7, which its writer component does not offer.
+bool TranslatorWriter::AllowsRepetition() const {
+    const StandardId id = Standard().Id();
+    return id == StandardId::X12 ? versionHasRepetitions_
+                                 : id == StandardId::Hl7 || Standard().AllowsRepetition();
+}
+
 int TranslatorWriter::RenderSegment(const EdiSegment& segment, ByteString& out) {
     if (form_ != nullptr) {
         return form_->RenderSegment(segment, out);
     }
-    // A document could otherwise smuggle in segments of its own.
-    const EdiDelimiters& delimiters = Standard().Delimiters();
-    for (const char byte : segment.Tag()) {
-        if (delimiters.EndsElement(byte) || byte == delimiters.releaseCharacter) {
-            return ReportFailure(1099, {"Segment tag ", segment.Tag(), " contains a delimiter."});
-        }
-    }
-    const char terminator = delimiters.segmentTerminator;
+    const char terminator = Standard().Delimiters().segmentTerminator;
     std::string_view value;
     if (segment.ElementCount() == 1 && segment.GetPlainValue(0, value) && value.empty() &&
         terminator != '\0' && !IsBlankChar(terminator)) {

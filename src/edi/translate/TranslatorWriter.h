@@ -34,7 +34,8 @@ public:
                                   const RenamingRules* rules);
     // The elements of the pending segment become those of the input's.
     [[nodiscard]] int CopyElements(const EdiSegment& source, const RenamingRules* rules);
-    // What an interchange, group or message header says about delimiters becomes true.
+    // What an interchange, group or message header says about delimiters becomes true, and those
+    // that it cannot name are not used.
     [[nodiscard]] int NameDelimiters(bool isa11IsSeparator);
 
     [[nodiscard]] int StartLoop(std::string_view name);
@@ -45,6 +46,9 @@ public:
 
 protected:
     int RenderSegment(const EdiSegment& segment, ByteString& out) override;
+    int CheckTag(std::string_view tag) override;
+    bool IsValidated(const EdiSegment& segment) const override;
+    bool AllowsRepetition() const override;
     int WriteOutput(std::string_view text, std::string_view suffix) override;
     int FireError(int code, std::string_view text) override;
     int ReportWarning(const ValidationWarning& warning) override;
@@ -52,9 +56,12 @@ protected:
 private:
     // Names of the open loops and the tag, with "/" between them.
     std::string PathOf(const EdiSegment& segment) const;
+    int NameX12Delimiters(bool isa11IsSeparator);
+    int NameHl7Delimiters();
     int ApplyRules(const EdiSegment& source, const RenamingRules& rules);
 
     EdiTranslatorCore& owner_;
     EdiFormStandard* form_ = nullptr;
     std::vector<std::string> loops_;
+    bool versionHasRepetitions_ = true;  // of an X12 interchange
 };

@@ -1,5 +1,8 @@
 #include "edi/translate/XmlInputStandard.h"
 
+#include <charconv>
+
+#include "edi/translate/FormCharacters.h"
 #include "platform/text.h"
 #include "runtime/text/TextHelpers.h"
 
@@ -89,10 +92,23 @@ int XmlInputStandard::OnEndElement(const XmlName&, bool /*empty*/) {
 }
 
 int XmlInputStandard::OnText(std::string_view text) {
-    if (failure_ == 0 && builder_.Current() == Scope::Part) {
-        builder_.AddText(text);
+    const Scope scope = builder_.Current();
+    if (failure_ != 0 || scope == Scope::None || scope == Scope::Ignored) {
+        return failure_;
     }
-    return 0;
+    return Fail(builder_.AddText(text));
+}
+
+// The parser puts a question mark for a character that the code page lacks.
+int XmlInputStandard::OnEvalEntity(std::string_view name, std::string_view& value) {
+    if (!name.starts_with('#') || !value.starts_with('?') || builder_.Current() != Scope::Part) {
+        return 0;
+    }
+    const bool isHex = name.starts_with("#x");
+    unsigned character = 0;
+    std::from_chars(name.data() + (isHex ? 2 : 1), name.data() + name.size(), character,
+                    isHex ? 16 : 10);
+    return character == '?' ? 0 : Fail(ReportToOwner(kCharacterLost));
 }
 
 int XmlInputStandard::OnIgnorableWhitespace(std::string_view text) {
@@ -124,10 +140,10 @@ int XmlInputStandard::OpenPart(std::string_view name) {
         return 0;
     }
     if (EqualsNoCase(Attribute("type"), "Composite")) {
-        builder_.MarkComposite();
+        builder_.Elements().MarkComposite();
     }
     if (EqualsNoCase(Attribute("repeat"), "false")) {
-        builder_.MarkSeparate();
+        builder_.Elements().MarkSeparate();
     }
     return 0;
 }
@@ -141,12 +157,12 @@ int XmlInputStandard::OpenMember(std::string_view name) {
         if (name != "Interchange") {
             return builder_.FailUnknown();
         }
-        ReadDelimiters(Attribute("Delimiters"));
+        RETURN_IF_ERROR(ReadDelimiters(Attribute("Delimiters")));
         return OpenLevel(Scope::Interchange);
     }
     const std::string_view type = Attribute("type");
     if (name == "Meta" && type.empty()) {
-        return builder_.Open(builder_.NeedsHeader() ? Scope::Header : Scope::Ignored);
+        return OpenMeta();
     }
     if (name == "FunctionalGroup" || name == "TransactionSet") {
         return OpenLevel(name == "TransactionSet" ? Scope::Transaction : Scope::Group);
@@ -161,19 +177,33 @@ int XmlInputStandard::OpenMember(std::string_view name) {
         return ReportToOwner(1099, "Invalid type value (" + std::string(type) +
                                        "), it must be TransactionSet, Loop, or Segment.");
     }
-    const Envelope which = Classify(name);
-    if (which >= Envelope::TransactionTrailer && which != Envelope::None) {
-        return builder_.Open(Scope::Trailer, name);
+    const std::string_view originalTag = Attribute("SegmentName");
+    const std::string_view tag = originalTag.empty() ? name : originalTag;
+    const Envelope which = Classify(tag);
+    const bool isTrailer = which >= Envelope::TransactionTrailer && which != Envelope::None;
+    return builder_.Open(isTrailer ? Scope::Trailer : Scope::Segment, tag);
+}
+
+const std::string& XmlInputStandard::MetaSetting(Scope level) const {
+    return level == Scope::Interchange ? settings.interchangeMeta
+           : level == Scope::Group     ? settings.groupMeta
+                                       : settings.transactionMeta;
+}
+
+// It is passed over only where a setting takes its place, or the data has no such header.
+int XmlInputStandard::OpenMeta() {
+    if (builder_.NeedsHeader()) {
+        return builder_.Open(Scope::Header);
     }
-    const std::string_view tag = Attribute("SegmentName");
-    return builder_.Open(Scope::Segment, tag.empty() ? name : tag);
+    const Scope level = builder_.CurrentLevel();
+    return !MetaSetting(level).empty() || !GetInnerStandard()->HasHeaderInData()
+               ? builder_.Open(Scope::Ignored)
+               : builder_.FailUnknown();
 }
 
 int XmlInputStandard::OpenLevel(Scope scope) {
     RETURN_IF_ERROR(builder_.Open(scope));
-    const std::string& meta = scope == Scope::Interchange ? settings.interchangeMeta
-                              : scope == Scope::Group     ? settings.groupMeta
-                                                          : settings.transactionMeta;
+    const std::string& meta = MetaSetting(scope);
     if (!meta.empty()) {
         return ReadMeta(meta);
     }

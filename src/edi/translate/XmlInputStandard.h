@@ -24,6 +24,9 @@ public:
     int ReadDocument(std::string_view block, std::size_t& used, EdiSegment& segment,
                      DocumentStep& step) override;
     void RestartDocument() override;
+    int PlaceElements(EdiSegment& segment, const SchemaSegment* definition) override {
+        return builder_.PlaceElements(segment, definition);
+    }
 
 private:
     static constexpr StandardTable kTable = FormTable(StandardId::XmlInput);
@@ -46,6 +49,7 @@ private:
     int OnText(std::string_view text) override;
     int OnIgnorableWhitespace(std::string_view text) override;
     int OnSpecialSection(std::string_view name, std::string_view content) override;
+    int OnEvalEntity(std::string_view name, std::string_view& value) override;
     int OnProcessingInstruction(std::string_view) override { return SkipOutside(); }
     int OnComment(std::string_view) override { return SkipOutside(); }
     int OnMeta(std::string_view) override { return SkipOutside(); }
@@ -53,6 +57,8 @@ private:
 
     int OpenPart(std::string_view name);
     int OpenLevel(Scope scope);
+    int OpenMeta();
+    const std::string& MetaSetting(Scope level) const;
     int OpenMember(std::string_view name);
     int ReadMeta(const std::string& document);
     std::string_view Attribute(std::string_view name) const;

@@ -56,6 +56,18 @@ int UseXmlName(std::string_view& name, char prefix, ByteString& buffer) {
     return 0;
 }
 
+bool IsElementNameOf(std::string_view name, std::string_view id) {
+    if (id.empty()) {
+        return false;
+    }
+    if (!IsNameStart(id.front()) && name.size() > id.size() && name.front() == kElementNamePrefix) {
+        name.remove_prefix(1);
+    }
+    return std::equal(name.begin(), name.end(), id.begin(), id.end(), [](char shown, char own) {
+        return shown == own || (shown == '_' && !IsNameByte(own));
+    });
+}
+
 int TransactionSetName(const SchemaTransactionSet* schema, ByteString& out) {
     if (schema == nullptr) {
         return out.Append("TX-NoSchema");

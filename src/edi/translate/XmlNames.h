@@ -17,6 +17,8 @@ bool IsXmlName(std::string_view name);
 [[nodiscard]] int MakeXmlName(std::string_view name, char prefix, ByteString& out);
 // Makes the view one of such a name. The buffer is used when that has to differ.
 [[nodiscard]] int UseXmlName(std::string_view& name, char prefix, ByteString& buffer);
+// Whether documents call the element of that id so, as it is or as an XML name.
+bool IsElementNameOf(std::string_view name, std::string_view id);
 // The element around a transaction: TX-, version, -, document type; "TX-NoSchema" without schema.
 [[nodiscard]] int TransactionSetName(const SchemaTransactionSet* schema, ByteString& out);
 // The same for the transaction set that the node belongs to.

@@ -1,4 +1,8 @@
 // Segments in the XML form.
+#include <algorithm>
+#include <array>
+
+#include "edi/translate/FormCharacters.h"
 #include "edi/translate/XmlInputStandard.h"
 #include "xml/XmlEscape.h"
 
@@ -7,13 +11,36 @@ namespace {
 constexpr std::string_view kSchemaInstance = "http://www.w3.org/2001/XMLSchema-instance";
 using Comments = EdiFormSettings::XmlComments;
 
+constexpr Failure kNotInXml{1099, "A value contains a control character that XML cannot hold."};
+
+// In every code page that comes into question, these stand for themselves.
+constexpr std::array<bool, 256> MakePlainBytes() {
+    std::array<bool, 256> bytes{};
+    for (int c = ' '; c < 0x7F; ++c) {
+        bytes[c] = c != '<' && c != '>' && c != '&' && c != '\'' && c != '"';
+    }
+    return bytes;
+}
+constexpr std::array<bool, 256> kPlainBytes = MakePlainBytes();
+
+bool IsPlain(std::string_view text) {
+    return std::all_of(text.begin(), text.end(),
+                       [](char c) { return kPlainBytes[static_cast<unsigned char>(c)]; });
+}
+
 }  // namespace
 
 // Writes markup, and the elements that a SegmentWalk finds.
 class XmlInputStandard::Writer {
 public:
-    Writer(const EdiFormSettings& settings, FormText& out)
-        : settings_(settings), suffix_(settings.suffix), out_(out) {}
+    explicit Writer(XmlInputStandard& standard)
+        : standard_(standard),
+          settings_(standard.settings),
+          suffix_(settings_.suffix),
+          out_(standard.text_) {}
+
+    // The first failure of all that was added.
+    int Result() const { return code_; }
 
     template <class... Texts>
     [[gnu::always_inline]] void Add(const Texts&... texts) {
@@ -24,20 +51,24 @@ public:
     [[gnu::always_inline]] void AddLine(const Texts&... texts) {
         out_.Add(texts..., suffix_);
     }
-    void AddEscaped(std::string_view text) {
-        while (true) {
-            const std::size_t plain = PlainXmlLength(text);
-            out_.Add(text.substr(0, plain));
-            if (plain == text.size()) {
-                return;
-            }
-            out_.Add(XmlEntityOf(text[plain]));
-            text.remove_prefix(plain + 1);
+    void AddEscaped(std::string_view text, bool isAttribute = false) {
+        if (IsPlain(text)) {
+            out_.Add(text);
+            return;
+        }
+        const int code = ForEachRun(text, standard_.CodePage(),
+                                    [&](std::string_view run, std::uint32_t codePage) {
+                                        return codePage == platform::kUtf8CodePage
+                                                   ? AddUtf8(run, isAttribute)
+                                                   : AddConverted(run, codePage, isAttribute);
+                                    });
+        if (code != 0) {
+            (void)Fail(code == kOutOfMemory.code ? kOutOfMemory : kNotInCodePage);
         }
     }
     void AddAttribute(std::string_view name, std::string_view value) {
         out_.Add(" ", name, "=\"");
-        AddEscaped(value);
+        AddEscaped(value, true);
         out_.Add('"');
     }
 
@@ -56,8 +87,7 @@ public:
 
     int OnValue(const FormPart& part, std::string_view value) {
         const SchemaElement* definition = part.definition;
-        if (definition == nullptr && !part.isSeparate && !value.empty() &&
-            PlainXmlLength(value) == value.size()) {
+        if (definition == nullptr && !part.isSeparate && !value.empty() && IsPlain(value)) {
             // As most values are: written at once.
             AddLine("<", part.name, ">", value, "</", part.name, ">");
             return 0;
@@ -101,6 +131,60 @@ private:
     static constexpr std::string_view kComposite = " type=\"Composite\"";
     static constexpr std::string_view kNil = " xsi:nil=\"true\"";
 
+    // UTF-8 stays as it is, for that is what a document without declaration is read as.
+    int AddUtf8(std::string_view text, bool isAttribute) {
+        if (text.find("\xEF\xBF\xBE") != text.npos || text.find("\xEF\xBF\xBF") != text.npos) {
+            return Fail(kNotInXml);
+        }
+        std::size_t added = 0;
+        for (std::size_t i = 0; i < text.size(); ++i) {
+            const auto byte = static_cast<unsigned char>(text[i]);
+            if (byte < 0x7F && !kPlainBytes[byte]) {
+                out_.Add(text.substr(added, i - added));
+                RETURN_IF_ERROR(AddCharacter(byte, isAttribute));
+                added = i + 1;
+            }
+        }
+        out_.Add(text.substr(added));
+        return 0;
+    }
+
+    int AddConverted(std::string_view text, std::uint32_t codePage, bool isAttribute) {
+        ByteString wide;
+        RETURN_IF_ERROR(wide.AssignAsWideN(text, codePage));
+        const std::u16string_view units = wide.WideView();
+        for (std::size_t i = 0; i < units.size(); ++i) {
+            std::uint32_t character = units[i];
+            if (character >= 0xD800 && character < 0xDC00 && i + 1 < units.size()) {
+                character = 0x10000 + ((character & 0x3FF) << 10) + (units[++i] & 0x3FFU);
+            }
+            RETURN_IF_ERROR(AddCharacter(character, isAttribute));
+        }
+        return 0;
+    }
+
+    // Readers make a line feed of a CR, and in attributes a blank of tabs and line ends.
+    int AddCharacter(std::uint32_t character, bool isAttribute) {
+        const bool isSpacing = character == '\t' || character == '\n';
+        if ((character < ' ' && !isSpacing && character != '\r') || character == 0xFFFE ||
+            character == 0xFFFF) {
+            return Fail(kNotInXml);
+        }
+        if (character >= 0x7F || character == '\r' || (isSpacing && isAttribute)) {
+            out_.Add("&#", std::to_string(character), ";");
+        } else if (isSpacing || kPlainBytes[character]) {
+            out_.Add(static_cast<char>(character));
+        } else {
+            out_.Add(XmlEntityOf(static_cast<char>(character)));
+        }
+        return 0;
+    }
+
+    int Fail(const Failure& failure) {
+        code_ = code_ != 0 ? code_ : standard_.ReportToOwner(failure);
+        return code_;
+    }
+
     // A comment must neither contain two hyphens in a row nor end with one.
     void AddComment(std::string_view text) {
         out_.Add("<!--");
@@ -132,14 +216,16 @@ private:
         }
     }
 
+    const XmlInputStandard& standard_;
     const EdiFormSettings& settings_;
     const std::string_view suffix_;
     FormText& out_;
+    int code_ = 0;
 };
 
 int XmlInputStandard::RenderSegment(const EdiSegment& segment, ByteString& out) {
     text_.Clear();
-    Writer writer(settings, text_);
+    Writer writer(*this);
     const Envelope which = Classify(segment.Tag());
     if (which >= Envelope::TransactionTrailer && which != Envelope::None) {
         EndLevel(which, writer);
@@ -150,10 +236,13 @@ int XmlInputStandard::RenderSegment(const EdiSegment& segment, ByteString& out) 
     RETURN_IF_ERROR(which == Envelope::None ? StartSegment(segment, name, writer)
                                             : StartLevel(segment, which, hasElements, writer));
     if (hasElements) {
+        const EdiSegment* shown = &segment;
+        RETURN_IF_ERROR(which == Envelope::None ? 0 : ShowHeader(shown, which));
         RETURN_IF_ERROR(SegmentWalk<Writer>(settings, names_, writer)
-                            .WriteElements(segment, InnerTag(segment, which)));
+                            .WriteElements(*shown, InnerTag(segment, which)));
         writer.Add("</", name, ">");
     }
+    RETURN_IF_ERROR(writer.Result());
     return text_.MoveTo(out);
 }
 
@@ -182,10 +271,9 @@ int XmlInputStandard::StartLevel(const EdiSegment& header, Envelope which, bool&
                                  Writer& writer) {
     if (which == Envelope::InterchangeHeader) {
         writer.Add("<Interchange");
-        ByteString delimiters;
-        RETURN_IF_ERROR(DescribeDelimiters(delimiters));
-        if (!delimiters.IsEmpty()) {
-            writer.AddAttribute("Delimiters", delimiters.View());
+        const std::string delimiters = DescribeDelimiters();
+        if (!delimiters.empty()) {
+            writer.AddAttribute("Delimiters", delimiters);
         }
         if (!NamespaceUri().IsEmpty()) {
             writer.AddAttribute("xmlns", NamespaceUri().View());

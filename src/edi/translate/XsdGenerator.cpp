@@ -1,6 +1,7 @@
 #include "edi/translate/XsdGenerator.h"
 
 #include <algorithm>
+#include <climits>
 
 #include "edi/engine/standards/EnvelopeDefinitions.h"
 #include "edi/translate/RenamingRules.h"
@@ -19,17 +20,29 @@ std::string Occurrence(int minOccurs, int maxOccurs) {
            (maxOccurs < 1 ? "unbounded" : std::to_string(maxOccurs)) + "\"";
 }
 
+XsdNode MakeNode(XsdNode::Kind kind, std::string name = {}, int minOccurs = 1, int maxOccurs = 1) {
+    XsdNode node;
+    node.kind = kind;
+    node.name = std::move(name);
+    node.minOccurs = minOccurs;
+    node.maxOccurs = maxOccurs;
+    return node;
+}
+
+// The sign and the decimal mark of a number do not count for its length.
+XsdTypeEntry LengthsOf(const SchemaElement& element) {
+    XsdTypeEntry lengths(element.minLength, element.maxLength);
+    const bool isNumber =
+        element.dataType == SchemaDataType::N || element.dataType == SchemaDataType::R;
+    if (isNumber && lengths.maxLength > 0 && lengths.maxLength <= INT_MAX - 2) {
+        lengths.maxLength += 2;
+    }
+    return lengths;
+}
+
 }  // namespace
 
 // --- Lengths ---
-
-XsdTypeEntry::XsdTypeEntry(int minimum, int maximum)
-    : minLength(std::max(minimum, 0)),
-      maxLength(maximum >= minLength && maximum >= 1 ? maximum : -1) {}
-
-std::string XsdTypeEntry::TypeName() const {
-    return "String_" + std::to_string(minLength) + "_" + std::to_string(maxLength) + "_Type";
-}
 
 std::string XsdGenerator::LengthType(const XsdTypeEntry& lengths) {
     if (lengths.IsPlain()) {
@@ -44,6 +57,19 @@ std::string XsdGenerator::LengthType(const XsdTypeEntry& lengths) {
                      {std::to_string(lengths.minLength), std::to_string(lengths.maxLength)});
         }
         AddLines(lengthTypes_, 2, kLengthTypeEnd);
+    }
+    return name;
+}
+
+std::string XsdGenerator::LengthTypeOrEmpty(const XsdTypeEntry& lengths) {
+    if (lengths.minLength <= 1 || lengths.maxLength == -1) {
+        return LengthType({0, lengths.maxLength});
+    }
+    std::string& name = typeOrEmptyByLengths_[lengths];
+    if (name.empty()) {
+        const std::string filled = LengthType(lengths);
+        name = MakeTypeName(filled + "_OrEmpty");
+        AddLines(lengthTypes_, 2, kLengthTypeOrEmpty, {name, filled});
     }
     return name;
 }
@@ -71,129 +97,194 @@ std::string XsdGenerator::MakeTypeName(const std::string& wanted) {
     return name;
 }
 
-// As documents have it: rules know elements by their ids, and act neither on components nor on
-// names from the schema. Components without a name are counted.
-std::string XsdGenerator::ElementName(const SchemaElement& element, std::string_view composite,
-                                      int position) {
-    std::string_view name = element.id;
-    if (composite.empty() && settings_.rules != nullptr) {
-        if (const std::string* newName = settings_.rules->Find(name); newName != nullptr) {
-            name = *newName;
-        }
-        if (name.empty()) {
-            return {};
-        }
-    }
-    if (settings_.useSchemaId && !element.alias.empty()) {
-        name = element.alias;
-    }
-    return name.empty() && !composite.empty()
-               ? std::string(composite) + "." + std::to_string(position)
-               : XmlName(name, kElementNamePrefix);
+// As documents have it: a name from the schema comes before the one that a rule gave.
+std::string XsdGenerator::ElementName(const SchemaElement& element, std::string_view id) {
+    return XmlName(settings_.useSchemaId && !element.alias.empty() ? element.alias : id,
+                   kElementNamePrefix);
 }
 
-// --- Elements ---
+// --- From definitions to nodes ---
 
-bool XsdGenerator::Content::Claim(const std::string& name) {
-    const bool isNew = names.insert(name).second;
-    hasRepeatedNames = hasRepeatedNames || !isNew;
-    return isNew;
-}
-
-void XsdGenerator::Content::AppendTo(std::string& out, int indent) const {
-    if (!hasRepeatedNames) {
-        out += lines;
-        return;
-    }
-    // The order of equal names among the others is then free.
-    AddLines(out, indent, "<xs:choice maxOccurs=\"unbounded\">\n");
-    out += lines;
-    AddLines(out, indent, "</xs:choice>\n");
-}
-
-XsdGenerator::Content XsdGenerator::DescribeElements(const std::vector<SchemaElement>& elements,
-                                                     std::string_view composite, int indent) {
-    Content content;
+// An optional composite may come with all its components empty, the required ones too.
+XsdNode XsdGenerator::DescribeElement(const SchemaElement& element, std::string name,
+                                      bool mayBeEmpty) {
+    XsdNode node = MakeNode(element.IsComposite() ? XsdNode::Kind::Composite : XsdNode::Kind::Value,
+                            std::move(name), element.minOccurs, element.maxOccurs);
+    node.lengths = LengthsOf(element);
+    node.isNillable = !element.IsComposite() && element.IsOptional() && element.minLength > 0;
+    node.mayBeEmpty = mayBeEmpty;
     int position = 0;
-    for (const SchemaElement& element : elements) {
-        const std::string name = ElementName(element, composite, ++position);
-        if (name.empty() || !content.Claim(name)) {
+    for (const SchemaElement& component : element.components) {
+        ++position;
+        XsdNode child =
+            DescribeElement(component,
+                            component.id.empty() ? node.name + "." + std::to_string(position)
+                                                 : ElementName(component, component.id),
+                            mayBeEmpty || component.IsOptional());
+        node.Add(std::move(child));
+    }
+    return node;
+}
+
+// Rules know elements by their ids, and do not act on components.
+void XsdGenerator::DescribeElements(const SchemaSegment& segment, XsdNode& out) {
+    const auto newId = [this](const SchemaElement& element) -> const std::string& {
+        const std::string* id =
+            settings_.rules == nullptr ? nullptr : settings_.rules->Find(element.id);
+        return id == nullptr ? element.id : *id;
+    };
+    int count = segment.ElementCount();
+    while (count > 0 && newId(*segment.GetElement(count - 1)).empty()) {
+        --count;
+    }
+    std::string previous;
+    for (int i = 0; i < count; ++i) {
+        const SchemaElement& element = *segment.GetElement(i);
+        // One that a rule leaves out stays as an empty one, to keep the places of those behind it.
+        const bool isLeftOut = newId(element).empty();
+        std::string name = ElementName(element, isLeftOut ? element.id : newId(element));
+        if (name.empty()) {
             continue;
         }
-        const bool isNillable =
-            !element.IsComposite() && element.IsOptional() && element.minLength > 0;
-        AddLines(content.lines, indent, "<xs:element name=\"$\" type=\"$\"$ $/>\n",
-                 {name, TypeOf(element, name), Occurrence(element.minOccurs, element.maxOccurs),
-                  isNillable ? "nillable=\"true\"" : ""});
+        XsdNode node = DescribeElement(
+            element, name, isLeftOut || (element.IsComposite() && element.IsOptional()));
+        node.minOccurs = isLeftOut ? 0 : node.minOccurs;
+        node.isSeparate = name == previous;
+        previous = std::move(name);
+        out.Add(std::move(node));
     }
-    return content;
 }
 
-const std::string& XsdGenerator::TypeOf(const SchemaElement& element, const std::string& name) {
-    std::string& type = typeByElement_[{name, element.kind}];
-    if (!type.empty()) {
-        return type;
-    }
-    type = MakeTypeName(name);
-    if (!element.IsComposite()) {
-        const std::string base = LengthType({element.minLength, element.maxLength});
-        AddLines(types_, 2, kSimpleElementType, {type, base});
-        return type;
-    }
-    const Content components = DescribeElements(element.components, name, 6);
-    AddLines(types_, 2, kCompositeStart, {type});
-    components.AppendTo(types_, 6);
-    AddLines(types_, 2, kCompositeEnd);
-    return type;
-}
-
-// --- Segments and loops ---
-
-void XsdGenerator::AddSegment(const SchemaSegment& segment, int minOccurs, int indent,
-                              Content& out) {
+void XsdGenerator::DescribeSegment(const SchemaSegment& segment, int minOccurs, XsdNode& out) {
     const std::string_view tag = segment.GetTag();
     const std::string* newTag =
-        settings_.rules == nullptr ? nullptr : settings_.rules->Find(segment.name);
-    const std::string name =
-        XmlName(newTag != nullptr ? std::string_view(*newTag) : tag, kSegmentNamePrefix);
-    if (segment.notUsed || name.empty() || !out.Claim(name)) {
+        settings_.rules == nullptr ? nullptr : settings_.rules->FindSegment(segment.name, tag);
+    XsdNode node =
+        MakeNode(XsdNode::Kind::Segment,
+                 XmlName(newTag != nullptr ? std::string_view(*newTag) : tag, kSegmentNamePrefix),
+                 minOccurs, segment.maxOccurs);
+    if (node.name.empty()) {
         return;
     }
-    AddLines(out.lines, indent, kNodeStart, {name, Occurrence(minOccurs, segment.maxOccurs)});
-    DescribeElements(segment.Elements(), {}, indent + 6).AppendTo(out.lines, indent + 6);
-    AddLines(out.lines, indent, kSegmentContentEnd);
-    if (newTag != nullptr || name != tag) {
-        AddLines(out.lines, indent, kSegmentName, {Escaped(tag)});
+    if (newTag != nullptr || node.name != tag) {
+        node.originalTag = tag;
     }
-    AddLines(out.lines, indent, kSegmentEnd);
+    DescribeElements(segment, node);
+    out.Add(std::move(node));
 }
 
-void XsdGenerator::AddLoop(const SchemaNode& loop, int indent, Content& out) {
-    const std::string name = XmlName(loop.name, kSegmentNamePrefix);
-    if (loop.notUsed || name.empty() || !out.Claim(name)) {
+void XsdGenerator::DescribeLoop(const SchemaNode& loop, XsdNode& out) {
+    if (loop.name == "*") {  // documents show its children in its place
+        out.hasFreeOrder = true;
+        DescribeChildren(loop, 0, out);
         return;
     }
-    AddLines(out.lines, indent, kNodeStart, {name, Occurrence(loop.minOccurs, loop.maxOccurs)});
-    DescribeChildren(loop, 0, indent + 6).AppendTo(out.lines, indent + 6);
-    AddLines(out.lines, indent, kLoopEnd);
+    XsdNode node = MakeNode(XsdNode::Kind::Loop, XmlName(loop.name, kSegmentNamePrefix),
+                            loop.minOccurs, loop.maxOccurs);
+    if (!node.name.empty()) {
+        node.hasFreeOrder = loop.Kind() == SchemaNodeKind::Choice;
+        DescribeChildren(loop, 0, node);
+        out.Add(std::move(node));
+    }
 }
 
-XsdGenerator::Content XsdGenerator::DescribeChildren(const SchemaNode& parent, int first,
-                                                     int indent) {
-    Content content;
+void XsdGenerator::DescribeChildren(const SchemaNode& parent, int first, XsdNode& out) {
+    int position = -1;
     for (int i = first; i < parent.ChildCount(); ++i) {
         const SchemaNode& child = *parent.Child(i);
-        if (child.Kind() == SchemaNodeKind::Loop) {
-            AddLoop(child, indent, content);
+        if (child.notUsed) {
+            continue;
+        }
+        // Alternatives for one position come in any order.
+        out.hasFreeOrder = out.hasFreeOrder || (position >= 0 && child.position == position);
+        position = child.position;
+        if (child.IsLoopOrChoice()) {
+            DescribeLoop(child, out);
         } else if (child.Kind() == SchemaNodeKind::Segment) {
             const bool isLeftOut =
                 !settings_.includeFooters &&
                 settings_.standard.IsTag(Envelope::TransactionTrailer, child.GetTag());
-            AddSegment(static_cast<const SchemaSegment&>(child), isLeftOut ? 0 : child.minOccurs,
-                       indent, content);
+            DescribeSegment(static_cast<const SchemaSegment&>(child),
+                            isLeftOut ? 0 : child.minOccurs, out);
         }
     }
-    return content;
+}
+
+// The header in every form that documents may have.
+XsdNode XsdGenerator::DescribeEnvelope(std::string_view x12Tag, std::string_view edifactTag) {
+    const auto describe = [this](const SchemaSegment& definition) {
+        XsdNode node = MakeNode(XsdNode::Kind::Segment);
+        DescribeElements(definition, node);
+        return node;
+    };
+    if (settings_.standard.Id() != StandardId::X12) {
+        XsdNode node =
+            describe(*FindEnvelopeDefinition(EnvelopeTable::EdifactSyntax3, edifactTag, false));
+        node.Merge(
+            describe(*FindEnvelopeDefinition(EnvelopeTable::EdifactSyntax4, edifactTag, false)));
+        return node;
+    }
+    XsdNode node = describe(*FindEnvelopeDefinition(EnvelopeTable::X12, x12Tag, false));
+    if (x12Tag != "ISA" || settings_.allowShortIsa) {
+        node.Merge(describe(*FindEnvelopeDefinition(EnvelopeTable::X12Variants, x12Tag, false)));
+    }
+    return node;
+}
+
+// --- From nodes to lines ---
+
+std::string XsdGenerator::TypeOf(const XsdNode& element) {
+    std::string lines;
+    if (element.kind == XsdNode::Kind::Value) {
+        AddLines(lines, 2, kValueStart,
+                 {element.mayBeEmpty ? LengthTypeOrEmpty(element.lengths)
+                                     : LengthType(element.lengths)});
+        AddLines(lines, 8, element.isSeparate ? kRepeat : "");
+        AddLines(lines, 2, kValueEnd);
+    } else {
+        AddLines(lines, 4, "<xs:sequence$>\n", {element.mayBeEmpty ? " minOccurs=\"0\"" : ""});
+        AddChildren(element, 6, lines);
+        AddLines(lines, 2, kCompositeContentEnd);
+        AddLines(lines, 4, element.isSeparate ? kRepeat : "");
+        AddLines(lines, 2, "</xs:complexType>\n");
+    }
+    std::string& type = typeByElement_[{element.name, lines}];
+    if (type.empty()) {
+        type = MakeTypeName(element.name);
+        AddLines(types_, 2, kTypeStart, {type});
+        types_ += lines;
+    }
+    return type;
+}
+
+void XsdGenerator::AddNode(const XsdNode& node, int indent, std::string& out) {
+    const std::string occurrence = Occurrence(node.minOccurs, node.maxOccurs);
+    if (node.kind != XsdNode::Kind::Segment && node.kind != XsdNode::Kind::Loop) {
+        AddLines(out, indent, "<xs:element name=\"$\" type=\"$\"$ $/>\n",
+                 {node.name, node.kind == XsdNode::Kind::Anything ? "xs:anyType" : TypeOf(node),
+                  occurrence, node.isNillable ? "nillable=\"true\"" : ""});
+        return;
+    }
+    AddLines(out, indent, kNodeStart, {node.name, occurrence});
+    AddChildren(node, indent + 6, out);
+    if (node.kind == XsdNode::Kind::Loop) {
+        AddLines(out, indent, kLoopEnd);
+        return;
+    }
+    AddLines(out, indent, kSegmentContentEnd);
+    if (!node.originalTag.empty()) {
+        AddLines(out, indent, kSegmentName, {Escaped(node.originalTag)});
+    }
+    AddLines(out, indent, kSegmentEnd);
+}
+
+void XsdGenerator::AddChildren(const XsdNode& parent, int indent, std::string& out) {
+    const bool isChoice = parent.hasFreeOrder && !parent.Children().empty();
+    AddLines(out, indent, isChoice ? "<xs:choice maxOccurs=\"unbounded\">\n" : "");
+    for (const XsdNode& child : parent.Children()) {
+        AddNode(child, indent, out);
+    }
+    AddLines(out, indent, isChoice ? "</xs:choice>\n" : "");
 }
 
 // --- Transaction sets ---
@@ -201,12 +292,16 @@ XsdGenerator::Content XsdGenerator::DescribeChildren(const SchemaNode& parent, i
 void XsdGenerator::AddTransactionSet(const SchemaTransactionSet& set, const std::string& typeName,
                                      std::string& out) {
     AddLines(out, 2, kTransactionStart, {typeName});
-    const SchemaNode* header = set.Child(0);
-    if (header != nullptr && header->Kind() == SchemaNodeKind::Segment) {
-        AddHeader(static_cast<const SchemaSegment&>(*header), 12, out);
+    const SchemaNode* first = set.Child(0);
+    if (first != nullptr && first->Kind() == SchemaNodeKind::Segment) {
+        XsdNode header;
+        DescribeElements(static_cast<const SchemaSegment&>(*first), header);
+        AddChildren(header, 12, out);
     }
     AddLines(out, 2, kTransactionContent);
-    DescribeChildren(set, 1, 6).AppendTo(out, 6);
+    XsdNode content;
+    DescribeChildren(set, 1, content);
+    AddChildren(content, 6, out);
     AddLines(out, 2, kTransactionEnd);
 }
 
@@ -231,31 +326,28 @@ void XsdGenerator::AddTransactionSets(const SchemaSet& schemas, std::string& out
 
 // --- Envelopes ---
 
-void XsdGenerator::AddHeader(const SchemaSegment& header, int indent, std::string& out) {
-    DescribeElements(header.Elements(), {}, indent).AppendTo(out, indent);
-}
-
 void XsdGenerator::AddTrailer(Envelope which, int indent, std::string& out) {
     const EdiStandard& standard = settings_.standard;
     const SchemaSegment* trailer = standard.GetEnvelopeDefinition(standard.Tag(which));
     if (trailer != nullptr) {
-        Content content;
-        AddSegment(*trailer, 0, indent, content);
-        out += content.lines;
+        XsdNode content;
+        DescribeSegment(*trailer, 0, content);
+        AddChildren(content, indent, out);
     }
 }
 
 void XsdGenerator::AddEnvelopes(std::string& out) {
     const bool isX12 = settings_.standard.Id() == StandardId::X12;
-    const EnvelopeTable table = isX12 ? EnvelopeTable::X12 : EnvelopeTable::EdifactSyntax3;
     AddLines(out, 2, kInterchangeStart);
-    AddHeader(*FindEnvelopeDefinition(table, isX12 ? "ISA" : "UNB", false), 14, out);
-    AddLines(out, 2, kInterchangeContent, {kAnyNumber, kAnyNumber});
+    AddChildren(DescribeEnvelope("ISA", "UNB"), 14, out);
+    AddLines(out, 2, kInterchangeContent);
+    AddLines(out, 2, isX12 ? kAcknowledgments : "");
+    AddLines(out, 2, kInterchangeLevels, {kAnyNumber, kAnyNumber});
     AddTrailer(Envelope::InterchangeTrailer, 8, out);
     AddLines(out, 2, kInterchangeEnd);
 
     AddLines(out, 2, kGroupStart);
-    AddHeader(*FindEnvelopeDefinition(table, isX12 ? "GS" : "UNG", false), 12, out);
+    AddChildren(DescribeEnvelope("GS", "UNG"), 12, out);
     AddLines(out, 2, kGroupContent, {kAnyNumber});
     AddTrailer(Envelope::GroupTrailer, 6, out);
     AddLines(out, 2, kGroupEnd);

@@ -51,7 +51,10 @@ inline constexpr std::string_view kInterchangeStart = R"(<xs:element name="Inter
 inline constexpr std::string_view kInterchangeContent = R"(          </xs:sequence>
         </xs:complexType>
       </xs:element>
-      <xs:choice>
+)";
+inline constexpr std::string_view kAcknowledgments =
+    "      <xs:element name=\"TA1\" minOccurs=\"0\" maxOccurs=\"unbounded\"/>\n";
+inline constexpr std::string_view kInterchangeLevels = R"(      <xs:choice>
         <xs:element name="FunctionalGroup" type="functionalgroup"$
         <xs:element name="TransactionSet" type="transactionset"$
       </xs:choice>
@@ -111,23 +114,31 @@ inline constexpr std::string_view kSegmentEnd = R"(    <xs:attribute name="desc"
 </xs:element>
 )";
 
-inline constexpr std::string_view kSimpleElementType = R"(<xs:complexType name="$">
-  <xs:simpleContent>
+inline constexpr std::string_view kTypeStart = "<xs:complexType name=\"$\">\n";
+inline constexpr std::string_view kRepeat = "<xs:attribute name=\"repeat\" type=\"xs:string\"/>\n";
+inline constexpr std::string_view kValueStart = R"(  <xs:simpleContent>
     <xs:extension base="$">
       <xs:attribute name="desc" type="xs:string"/>
-    </xs:extension>
+)";
+inline constexpr std::string_view kValueEnd = R"(    </xs:extension>
   </xs:simpleContent>
 </xs:complexType>
 )";
-inline constexpr std::string_view kCompositeStart = R"(<xs:complexType name="$">
-  <xs:sequence>
-)";
-inline constexpr std::string_view kCompositeEnd = R"(  </xs:sequence>
+inline constexpr std::string_view kCompositeContentEnd = R"(  </xs:sequence>
   <xs:attribute name="type" type="xs:string" fixed="Composite"/>
   <xs:attribute name="desc" type="xs:string"/>
-</xs:complexType>
 )";
 
+inline constexpr std::string_view kLengthTypeOrEmpty = R"(<xs:simpleType name="$">
+  <xs:union memberTypes="$">
+    <xs:simpleType>
+      <xs:restriction base="xs:string">
+        <xs:length value="0"/>
+      </xs:restriction>
+    </xs:simpleType>
+  </xs:union>
+</xs:simpleType>
+)";
 inline constexpr std::string_view kLengthTypeStart = R"(<xs:simpleType name="$">
   <xs:restriction base="xs:string">
 )";

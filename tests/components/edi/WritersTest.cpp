@@ -210,7 +210,12 @@ TEST(WritersTest, WritesTheEnvelopesOfOtherStandards) {
          "|\n|^~\\&|LAB:\nStartFunctionalGroup\nWriteElementString |\n|^~\\&|LAB:\n"
          "StartTransaction ADT_A01\nWriteElementString "
          "|\n|^~\\&|LAB:|-|-|-|-||ADT:A01|1|P:|2.3:\nEndInterchange",
-         "FHS|^~\\&|LAB\rBHS|^~\\&|LAB\rMSH|^~\\&|LAB||||||ADT^A01|1|P|2.3\rFTS\r"},
+         "FHS|^~\\&|LAB\rBHS|^~\\&|LAB\rMSH|^~\\&|LAB||||||ADT^A01|1|P|2.3\rBTS|1\rFTS|1\r"},
+        {EXPORTS_OF(HL7Writer),
+         "StartInterchange\nWriteElementString |\n|^~\\&\nStartFunctionalGroup\n"
+         "StartTransaction ADT_A01\nWriteElementString |\n|^~\\&|-|-|-|-|-||ADT:A01|1|P:|2.3:\n"
+         "StartSegment OBX\nWriteElementString C:\\Charts\\a.pdf\nEndInterchange",
+         "FHS|^~\\&\rMSH|^~\\&|||||||ADT^A01|1|P|2.3\rOBX|C:\\E\\Charts\\E\\a.pdf\rFTS|1\r"},
     };
     for (const auto& c : kCases) {
         SCOPED_TRACE(c.script);
@@ -218,6 +223,15 @@ TEST(WritersTest, WritesTheEnvelopesOfOtherStandards) {
         EXPECT_EQ(writer.Run(std::string("Config StrictSchemaValidation=Fail\n") + c.script), 0)
             << writer.LastError();
         EXPECT_EQ(writer.Output(), c.output);
+        if (std::string_view(c.output).starts_with("FHS")) {
+            ComponentHost translator(EXPORTS_OF(HL7Translator));
+            ASSERT_EQ(translator.Set(QUORVELEDI_HL7TRANSLATOR_INPUT_DATA, c.output), 0);
+            ASSERT_EQ(
+                translator.Call(QUORVELEDI_HL7TRANSLATOR_DO_CONFIG, "StrictSchemaValidation=Fail"),
+                0);
+            EXPECT_EQ(translator.Call(QUORVELEDI_HL7TRANSLATOR_DO_TRANSLATE), 0)
+                << translator.LastError();
+        }
     }
 }
 
@@ -313,6 +327,10 @@ TEST(WritersTest, RefusesWhatIsOutOfPlace) {
         {"Config StrictSchemaValidation=Fail\nLoadSchema " + kSchema + "\n" + header + transaction +
              "+CTT\nEndSegment",
          1099, "Data Element CTT01 is required, but it's missing."},
+        {transaction + "+MSG*x~N1", 1099, "Segment tag MSG*x~N1 contains a delimiter."},
+        {"WriteTransaction ST~", 1010, "Cannot write a transaction before starting a document."},
+        {"Config SegmentDelimiter=\nStartTransaction 850", 1010,
+         "Suffix is required when segment delimiter is empty."},
         {"Config NoSuchSetting", -1, "Unknown config setting."},
     };
     for (const auto& c : kCases) {

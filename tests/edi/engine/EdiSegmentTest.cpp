@@ -11,7 +11,9 @@ namespace {
 
 std::string Render(const EdiSegment& segment, StandardId standard, bool keepAll) {
     ByteString out;
-    EXPECT_EQ(RenderSegment(segment, TableOf(standard).delimiters, 0, keepAll, out), 0);
+    const SegmentLayout layout =
+        standard == StandardId::Vda ? SegmentLayout::Record : SegmentLayout::Delimited;
+    EXPECT_EQ(RenderSegment(segment, TableOf(standard).delimiters, layout, keepAll, out), 0);
     return std::string(out.View());
 }
 
@@ -118,6 +120,18 @@ TEST(EdiSegmentTest, KeepsTheColumnsOfRecordsWithoutSeparators) {
     ASSERT_EQ(segment.SetElementValue(2, "7"), 0);
     segment.BindDefinition(&definition);
     EXPECT_EQ(Render(segment, StandardId::Vda, true), "511A    07");
+
+    // The sign takes a column, and fields that were not written are blank.
+    definition.AddSimpleElement("51104", SchemaDataType::N, 4, 4, true);
+    EXPECT_EQ(Render(segment, StandardId::Vda, false), "511A    07    ");
+    ASSERT_EQ(segment.SetElementValue(3, "-5"), 0);
+    EXPECT_EQ(Render(segment, StandardId::Vda, true), "511A    07-005");
+    for (const int element : {0, 4}) {  // too long for its field, and for the record
+        EdiSegment longer(segment);
+        ASSERT_EQ(longer.SetElementValue(element, "ABCD"), 0);
+        ByteString out;
+        EXPECT_EQ(RenderSegment(longer, {}, SegmentLayout::Record, true, out), 1099);
+    }
 }
 
 TEST(EdiSegmentTest, FormatsValuesByDataType) {
@@ -129,9 +143,11 @@ TEST(EdiSegmentTest, FormatsValuesByDataType) {
         const char *value, *written;
     } kCases[] = {
         {SchemaDataType::N, 5, "-12", "-00012"}, {SchemaDataType::AN, 4, "A", "A   "},
-        {SchemaDataType::AN, 0, "A+B", "A?+B"},  {SchemaDataType::ID, 4, "A+B", "A+B "},
+        {SchemaDataType::AN, 0, "A+B", "A?+B"},  {SchemaDataType::ID, 4, "A+B", "A?+B "},
         {SchemaDataType::R, 5, "1.5", "1.5"},    {SchemaDataType::A, 4, "A+B", "A?+B"},
         {SchemaDataType::None, 4, "+", "?+"},    {SchemaDataType::N, 5, "", ""},
+        {SchemaDataType::N, 3, "+5", "0?+5"},    {SchemaDataType::R, 0, "5'MOA", "5?'MOA"},
+        {SchemaDataType::DT, 0, "1:2", "1?:2"},  {SchemaDataType::B, 0, "'", "?'"},
     };
     for (const auto& c : kCases) {
         SchemaElement definition;
@@ -144,6 +160,16 @@ TEST(EdiSegmentTest, FormatsValuesByDataType) {
     ByteString out;
     EXPECT_EQ(EscapeValue("a|^&~\\\r\\.br\\\\x", hl7, nullptr, out), 0);
     EXPECT_STREQ(out.Data(), "a\\F\\\\S\\\\T\\\\R\\\\E\\\\X0D\\\\.br\\\\E\\x");
+
+    // Only well-formed sequences stay.
+    for (const char* kept : {R"(\H\a\N\)", R"(\X0d41\\C2842\\M244200\)", R"(\.sp 2\\.in-4\\Zx\)"}) {
+        out.Clear();
+        EXPECT_EQ(EscapeValue(kept, hl7, nullptr, out), 0);
+        EXPECT_STREQ(out.Data(), kept);
+    }
+    out.Clear();
+    EXPECT_EQ(EscapeValue("C:\\Charts\\Home\\.git\\X1\\\n", hl7, nullptr, out), 0);
+    EXPECT_STREQ(out.Data(), R"(C:\E\Charts\E\Home\E\.git\E\X1\E\\X0A\)");
 
     ObjectBase owner;
     out.Clear();

@@ -292,7 +292,8 @@ TEST(XmlFormTest, ReadsWhatOthersWrite) {
         // The end of a child is not that of the segment.
         {"<PartyName><Party>1</Party><b>&lt;&#65;&amp;<![CDATA[<&]]></b></PartyName>",
          "PartyName[1][<A&<&]\n"},
-        {"<a> 1\n</a>", "a\n"},
+        {"<a> \n</a><b><c type='Composite'>1</c></b>", "a\nb[1]\n"},
+        {"<End SegmentName='UNT'><a>99</a></End>", ""},
         {"<UNT><a>99</a></UNT>", ""},  // counted anew
     };
     const std::string before =
@@ -305,6 +306,14 @@ TEST(XmlFormTest, ReadsWhatOthersWrite) {
         const std::string events = ReadInside(StandardId::XmlInput, before + c.text + after);
         const std::size_t start = events.find('\n') + 1;
         EXPECT_EQ(events.substr(start, events.find("EndTransaction") - start), c.events) << c.text;
+    }
+    // Data that has no place.
+    for (const char* text :
+         {"<MSG type='Segment'>hello</MSG>", "<MSG><a>hello <b>big</b></a></MSG>",
+          "<MSG><a><b>big</b> hello</a></MSG>", "<x type='Loop'>hello</x>", "hello",
+          "<Meta><a>1</a></Meta>", "<MSG><a><b><c><d>1</d><e>2</e></c></b></a></MSG>"}) {
+        EXPECT_EQ(ReadInside(StandardId::XmlInput, before + text + after).substr(0, 4), "1014")
+            << text;
     }
     EXPECT_EQ(ReadInside(StandardId::XmlInput, before + "<a type='Foo'/>" + after),
               "1099 Invalid type value (Foo), it must be TransactionSet, Loop, or Segment.");
@@ -319,11 +328,14 @@ TEST(JsonFormTest, ReadsWhatOthersWrite) {
         {R"({"_type":"Segment","_name":"N1","{":{"_value":"1"},"[":{"_value":"}"}})", "N1[1][}]\n"},
         {R"({"x":[{"_name":"N1"},{"_type":"Loop","y":[{"_name":"N2"}]}]},{"_name":"N3"})",
          "N1\nN2\nN3\n"},
+        {R"({"_name":"L","_type":"Loop","x":[{"_name":"N1"}]},{"_name":"UNT","a":3,"b":1})",
+         "N1\n"},
     };
     const std::string before =
         " \n{\"_meta\":{\"_type\":\"Interchange\",\"_delimiters\":\":+.? '\",\"UNB1\":{\"a\":"
         "\"UNOC\",\"b\":\"3\"},\"b\":\"S\",\"c\":\"R\",\"d\":{\"a\":\"240101\",\"b\":\"1200\"},"
-        "\"e\":\"7\"},\"other\":[1,{\"a\":[]}],\"transactionsets\":[{\"_meta\":{\"a\":\"1\",\"b\":{"
+        "\"e\":\"7\"},\"other\":[1,[]],\"note\":{\"a\":1},\"transactionsets\":[{\"_meta\":{\"a\":"
+        "\"1\",\"b\":{"
         "\"a\":\"ORDERS\",\"b\":\"D\"}},\"segments\":[";
     for (const Document& c : kCases) {
         std::string text = c.text;
@@ -333,6 +345,27 @@ TEST(JsonFormTest, ReadsWhatOthersWrite) {
         const std::string events = ReadInside(StandardId::JsonInput, before + text + "]}]}\n", "_");
         const std::size_t start = events.find('\n') + 1;
         EXPECT_EQ(events.substr(start, events.find("EndTransaction") - start), c.events) << text;
+    }
+    // Data that has no place.
+    for (const char* text : {
+             R"({"_name":"MSG","a":["a","b"]}])",
+             R"({"a":["a","b"],"_name":"MSG"}])",
+             R"({"a":[],"_name":"MSG","b":"x"}])",
+             R"({"b":"x","a":[{"_name":"N1"}]}])",
+             R"({"_name":"MSG","a":{"_value":["a"]}}])",
+             R"({"_name":"MSG","a":{"_value":"hello","note":"x"}}])",
+             R"({"_name":"MSG","a":{"note":"x","_value":"hello"}}])",
+             R"({"_name":"MSG","a":{"_value":"a","_value":"b"}}])",
+             R"({"_type":"Loop","x":{"_name":"N1"}}])",
+             R"("MSG+a"])",
+             R"([{"_name":"N1"}]])",
+             R"(],"Segments":[{"_name":"N1"}])",
+             R"(],"segments":{"_name":"N1"})",
+             R"(],"other":[1,{"a":[]}])",
+         }) {
+        EXPECT_EQ(ReadInside(StandardId::JsonInput, before + text + "}]}", "_").substr(0, 4),
+                  "1014")
+            << text;
     }
 }
 

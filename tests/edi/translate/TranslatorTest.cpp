@@ -12,6 +12,8 @@ constexpr int kXml = 0;
 constexpr int kJson = 1;
 constexpr int kEdifact = 2;
 constexpr int kX12 = 3;
+constexpr int kTradacoms = 4;
+constexpr int kVda = 5;
 constexpr int kHl7 = 6;
 
 const std::string kSamples = std::string(TEST_DATA) + "/edi/written/";
@@ -76,6 +78,29 @@ std::string ReadFile(const std::string& path) {
     return {std::istreambuf_iterator<char>(file), {}};
 }
 
+std::string Replaced(std::string text, std::string_view old, std::string_view replacement) {
+    const std::size_t at = text.find(old);
+    EXPECT_NE(at, std::string::npos) << old << " is not in " << text;
+    return at == std::string::npos ? text : text.replace(at, old.size(), replacement);
+}
+
+const std::string kGroup = "GS*PO*S1*R1*20260709*1200*1*X*005010~";
+const std::string kX12Note =
+    std::string(kIsa) + kGroup + "ST*850*0001~MSG*hello~SE*3*0001~GE*1*1~IEA*1*000000001~";
+const std::string kEdifactNote =
+    "UNA:+.? 'UNB+UNOC:3+A+B+260709:1200+3'UNH+1+X:D:1:UN'MSG+hello'UNT+3+1'UNZ+1+3'";
+const std::string kTradacomsNote = "STX=ANA:1+S+R+260709+X'MHD=1+A:9'MSG=hello'MTR=3'END=1'";
+const std::string kHl7Note = "MSH|^~\\&|A|B|C|D|2026||ADT^A01|1|P|2.3\rMSG|hello\r";
+
+// X12 whose separators are the given bytes in place of those of kIsa.
+std::string WithDelimiters(std::string text, std::string_view bytes) {
+    for (char& byte : text) {
+        const std::size_t which = std::string_view("*:^~").find(byte);
+        byte = which == std::string_view::npos ? byte : bytes[which];
+    }
+    return text;
+}
+
 }  // namespace
 
 TEST(TranslatorTest, BringsBackEveryByteOfAllStandards) {
@@ -104,6 +129,9 @@ TEST(TranslatorTest, BringsBackEveryByteOfAllStandards) {
                     Translator there(c.standard);
                     there.suffix = c.suffix;
                     there.Configure(setting);
+                    if (c.standard == StandardId::Hl7 || c.standard == StandardId::Vda) {
+                        there.Configure("StrictSchemaValidation=Fail");
+                    }
                     if (withSchema) {
                         ASSERT_EQ(there.LoadSchema(kSchema.c_str()), 0);
                     }
@@ -148,6 +176,16 @@ TEST(TranslatorTest, KeepsWhatIsUnusual) {
          "PID|1|A&B|C&D~E|F^G&H|x\\T\\y\\X0D\\|\rBTS|1|ok|more than is defined\rFTS|1\r"},
         {StandardId::Hl7, "MSH|^~\\|A|B|C|D|2026||ADT^A01|1|P|2.3\rPID|1|A&B|C D\rPV1|\r"},
         {StandardId::Hl7, "MSH$%~\\#$A$B$C$D$2026$$ADT%A01$1$P$2.3\rPID$1$A#B%C$^&|\r"},
+        // delimiters in values of every type; folders that are no formatting
+        {StandardId::Tradacoms, Replaced(kTradacomsNote, "ANA", "A?:B")},
+        {StandardId::Hl7, Replaced(kHl7Note, "2026", "2024\\F\\0101")},
+        {StandardId::Hl7, Replaced(kHl7Note, "hello", "C:\\E\\Charts\\E\\a.pdf")},
+        // only two delimiters count in an ISA; before 00404 there is none for repetitions
+        {StandardId::X12, Replaced(kX12Note, "SENDER", "S:N^ER")},
+        {StandardId::X12, Replaced(Replaced(kX12Note, "^*00501", "U*00401"), "hello", "a^b")},
+        // delimiters that are no characters of UTF-8
+        {StandardId::X12, WithDelimiters(kX12Note, "\t\xA7\xAC\x85")},
+        {StandardId::Hl7, "MSH|^~\\\xA7|A|B|C|D|2026||ADT^A01|1|P|2.3\rPID|1|A\xA7Z\r"},
     };
     for (const auto& c : kCases) {
         for (const int form : {kXml, kJson}) {
@@ -156,6 +194,177 @@ TEST(TranslatorTest, KeepsWhatIsUnusual) {
             std::string between;
             EXPECT_EQ(RoundTrip(there, c.input, form, between), c.input) << between;
         }
+    }
+}
+
+// A sound document goes to the form, is changed there, and comes back.
+TEST(TranslatorTest, NoValueIsLostOrBecomesStructure) {
+    const std::string oldX12 = Replaced(kX12Note, "^*00501", "U*00401");
+    const std::string lines = WithDelimiters(kX12Note, "*:^\n");
+    const std::string twice = "hello</MSG01><MSG01>world";
+    const std::string deep = "<a><b>1</b><c>2</c></a>";
+    const struct {
+        int format, form;
+        std::string document, old, replacement;
+        int code;
+        const char* expected;  // in the output, or in the text of the error
+        const char* setting = "IncludeFooters=True";
+    } kCases[] = {
+        {kX12, kXml, kX12Note, "hello", twice, 0, "MSG*hello^world~"},
+        {kX12, kXml, oldX12, "hello", twice, 1010, "does not support repeatable"},
+        {kX12, kXml, oldX12, "hello", twice, 1010, "does not support", "ElementDelimiter=*"},
+        {kEdifact, kXml, kEdifactNote, "hello", twice, 1010, "A RepeatDelimiter must"},
+        {kEdifact, kXml, kEdifactNote, "hello", twice, 1010, "RepeatDelimiter", "IncludeUNA=False"},
+        {kTradacoms, kXml, kTradacomsNote, "hello", twice, 1010, "A RepeatDelimiter must"},
+        {kX12, kXml, kX12Note, "hello", deep, 1099, "sub-components"},
+        {kX12, kXml, kX12Note, "hello", "<a>1</a><b>2</b>", 1099, "components",
+         "ComponentDelimiter="},
+        {kX12, kXml, kX12Note, "hello", "<a>1</a><b>2</b>", 1099, "(*)", "ComponentDelimiter=*"},
+        {kX12, kXml, kX12Note, "hello", "a", 1099, "no element separator", "ElementDelimiter="},
+        {kX12, kXml, kX12Note, ":*. ^~", ": . ^~", 1099, "no element separator"},
+        {kEdifact, kJson, kEdifactNote, "hello", "a\\u0000b", 1099, "NUL"},
+        {kHl7, kJson, kHl7Note, "hello", "a\\u0000b", 1099, "NUL"},
+        {kX12, kXml, kX12Note, "S1", "A~B", 1099, "(~)"},
+        {kX12, kXml, kX12Note, "SENDER", "A~N1*X", 1099, "(~)"},
+        {kHl7, kXml, kHl7Note, "&amp;</MSH.2>", "&amp;|x</MSH.2>", 1099, "(|)"},
+        {kX12, kJson, lines, "hello", "one\\ntwo", 1099, "(\n)"},
+        {kX12, kJson, lines, "hello", "one\\rtwo", 1099, "(\r)"},
+        {kHl7, kJson, kHl7Note, "hello", "one\\ntwo", 0, "MSG|one\\X0A\\two\r"},
+        {kVda, kJson, "51101hello\n", "hello", "one\\ntwo", 1099, "(\n)"},
+        {kVda, kJson, "51101hello\n", R"("name":"511")", R"("name":"5110")", 1099,
+         "no record type"},
+        // tags that readers would take for those of an envelope
+        {kX12, kJson, kX12Note, R"("MSG")", R"("S E")", 1099, "names a level"},
+        {kHl7, kJson, kHl7Note, R"("MSG")", R"("MSHX")", 1099, "names a level"},
+        {kX12, kJson, kX12Note, R"("MSG")", R"("ST","a":"850")", 1015, "open transaction"},
+        // a character that the code page lacks
+        {kX12, kJson, kX12Note, "hello", "?\\u0416", 1099, "does not have", "CodePage=1252"},
+        {kX12, kXml, kX12Note, "hello", "&#x416;", 1099, "does not have", "CodePage=1252"},
+        {kX12, kXml, kX12Note, "hello", "&#x3F;&#252;", 0, "MSG*?\xFC~", "CodePage=1252"},
+        {kX12, kXml, kX12Note, "<ISA02 desc=\"Authorization Information\">",
+         "<ISA02>123456789012345", 0, "ISA*00*123456789012345*", "AllowShortISA=True"},
+        // fields of a header that are left out
+        {kEdifact, kXml, kEdifactNote, "</UNB5>", "</UNB5><UNB7>APP</UNB7>", 0, "+3++APP'"},
+    };
+    for (const auto& c : kCases) {
+        SCOPED_TRACE(c.document + ": " + c.replacement + " " + c.setting);
+        Translator there;
+        there.SetInputFormat(c.format);
+        there.SetOutputFormat(c.form);
+        ASSERT_EQ(there.Run(c.document), 0) << there.LastErrorText();
+        Translator back;
+        back.suffix = c.document.ends_with('\n') ? 2 : 0;
+        back.SetInputFormat(c.form);
+        back.SetOutputFormat(c.format);
+        back.Configure(c.setting);
+        EXPECT_EQ(back.Run(Replaced(there.Output(), c.old, c.replacement)), c.code);
+        const std::string result = c.code == 0 ? back.Output() : back.LastErrorText();
+        EXPECT_NE(result.find(c.expected), std::string::npos) << result;
+        EXPECT_EQ(c.code == 0 ? back.findings : "", "");
+    }
+}
+
+TEST(TranslatorTest, WritesOnlyWhatTheFormsCanHold) {
+    const auto note = [](const char* text) { return Replaced(kEdifactNote, "hello", text); };
+    const struct {
+        int format, form;
+        std::string document;
+        const char* codePage;
+        const char* expected;  // null for 1099
+    } kCases[] = {
+        {kEdifact, kXml, note("M\xFC\x80 \xC3\xBC"), "CodePage=0", ">M&#252;&#8364; \xC3\xBC<"},
+        {kEdifact, kJson, note("M\xFC\x80 \xC3\xBC"), "CodePage=0", "M\\u00FC\\u20AC \xC3\xBC"},
+        {kEdifact, kXml, note("M\xFC<"), "CodePage=28591", ">M&#252;&lt;<"},
+        {kEdifact, kXml, note("M\xFC"), "CodePage=65001", nullptr},
+        {kEdifact, kJson, note("M\xFC"), "CodePage=65001", nullptr},
+        {kEdifact, kXml, note("a\x01"), "CodePage=0", nullptr},
+        {kEdifact, kXml, note("a\xEF\xBF\xBF"), "CodePage=0", nullptr},
+        {kEdifact, kJson, note("a\x01"), "CodePage=0", "a\\u0001"},
+        {kHl7, kXml, Replaced(kHl7Note, "hello", "a\\X0D\\b\tc"), "CodePage=0", ">a&#13;b\tc<"},
+        {kX12, kXml, WithDelimiters(kX12Note, "\t:^~"), "CodePage=0", "Delimiters=\":&#9;. ^~\""},
+        {kX12, kXml, WithDelimiters(kX12Note, "|\x1F^\x1C"), "CodePage=0", "\"&gt;|. ^~\""},
+        {kX12, kXml, WithDelimiters(kX12Note, "|\x1F^\x1C"), "CodePage=0", ">&gt;</ISA16>"},
+        // the default of one is in use as another
+        {kX12, kXml, WithDelimiters(kX12Note, "\x1D*^~"), "CodePage=0", "\"&gt;*. ^~\""},
+        {kX12, kXml, WithDelimiters(kX12Note, "*:^\x85"), "CodePage=65001", "\":*. ^\xC2\x85\""},
+    };
+    for (const auto& c : kCases) {
+        SCOPED_TRACE(c.document + " " + c.codePage);
+        Translator translator;
+        translator.SetInputFormat(c.format);
+        translator.SetOutputFormat(c.form);
+        translator.Configure(c.codePage);
+        EXPECT_EQ(translator.Run(c.document), c.expected == nullptr ? 1099 : 0);
+        if (c.expected != nullptr) {
+            EXPECT_NE(translator.Output().find(c.expected), std::string::npos)
+                << translator.Output();
+        }
+    }
+}
+
+TEST(TranslatorTest, DefinitionsPlaceElementsByTheirNames) {
+    const TempFolder folder;
+    const std::string schema = folder.Put(
+        "a.sef",
+        ".VER 1.6\n.INI\nA,,005 010,X,X12-5010,Short\n.SETS\n850=[ST,M][MSG,M][SE,M]\n.SEGS\n"
+        "ST=[143,M][329,M]\nSE=[96,M][329,M]\nMSG=[1][1][C001][2][3]\n.COMS\nC001=[1][1][1]\n"
+        ".ELMS\n1=AN,1,9\n2=N0,1,9\n3=B,1,9\n96=N0,1,9\n143=ID,3,3\n329=AN,4,9\n");
+    Translator there;
+    ASSERT_EQ(there.Run(kX12Note), 0);
+    static constexpr struct {
+        const char *elements, *written;  // null for 1099
+    } kCases[] = {
+        {"<MSG02>b</MSG02>", "~MSG**b~"},
+        {"<x>a</x><MSG04>2</MSG04><y>c</y>", "~MSG*a***2*c~"},
+        {"<C001><C00103>c</C00103></C001>", "~MSG***::c~"},
+        // Binary data is as long as the element before it says.
+        {"<MSG04>3</MSG04><MSG05>a~b</MSG05>", "~MSG****3*a~b~"},
+        {"<MSG04>1</MSG04><MSG05>a~b</MSG05>", nullptr},
+    };
+    for (const auto& c : kCases) {
+        SCOPED_TRACE(c.elements);
+        Translator back;
+        ASSERT_EQ(back.LoadSchema(schema.c_str()), 0) << back.LastErrorText();
+        back.SetInputFormat(kXml);
+        back.SetOutputFormat(kX12);
+        EXPECT_EQ(back.Run(Replaced(there.Output(), "<MSG01>hello</MSG01>", c.elements)),
+                  c.written == nullptr ? 1099 : 0);
+        if (c.written != nullptr) {
+            EXPECT_NE(back.Output().find(c.written), std::string::npos) << back.Output();
+            EXPECT_EQ(back.findings, "");
+        }
+    }
+}
+
+TEST(TranslatorTest, RulesActOnEveryPlaceOfATag) {
+    const std::string input =
+        Replaced(Replaced(kX12Note, "005010", "004010"), "MSG*hello~SE*3",
+                 "BEG*00*SA*1**20260709~N1*ST*ACME~PO1*1*10*EA*9.5~N1*BT*ACME~SE*6");
+    Translator translator;
+    ASSERT_EQ(translator.LoadSchema(kSchema.c_str()), 0);
+    for (const char* rule : {"N1:Party", "GE:End"}) {
+        ASSERT_EQ(translator.AddRenamingRule(rule), 0);
+    }
+    std::string xml;
+    EXPECT_EQ(RoundTrip(translator, input, kXml, xml), input);
+    EXPECT_EQ(xml.find("<N1 "), std::string::npos) << xml;
+    EXPECT_NE(xml.find("<End "), std::string::npos);
+}
+
+TEST(TranslatorTest, AnIsaThatIsAllowedHasNoFindingOnEitherWay) {
+    const std::string input = Replaced(kX12Note, "SENDER", "A LONG SENDER");
+    Translator translator;
+    translator.Configure("AllowShortISA=True");
+    translator.Configure("StrictSchemaValidation=Fail");
+    translator.Configure("PreserveWhitespace=True");
+    for (const int form : {kXml, kJson}) {
+        translator.SetInputFormat(kX12);
+        translator.SetOutputFormat(form);
+        ASSERT_EQ(translator.Run(input), 0) << translator.LastErrorText();
+        translator.SetInputFormat(form);
+        translator.SetOutputFormat(kX12);
+        ASSERT_EQ(translator.Run(translator.Output()), 0) << translator.LastErrorText();
+        EXPECT_EQ(translator.Output(), input);
     }
 }
 
@@ -270,6 +479,17 @@ TEST(TranslatorTest, TellsWhatIsWrong) {
          "Invalid input: Document contains an open transaction set."},
         {kX12, kXml, isa + group + "ST*850*1~/TransactionSet*1~", 1099,
          "Segment tag /TransactionSet names a level of the output."},
+        // what was cut off gets no trailer
+        {kX12, kXml, Replaced(kX12Note, "MSG*hello~", "MSG*a~ST*850*2~"), 1015,
+         "Invalid input: Document contains an open transaction set."},
+        {kX12, kJson, Replaced(kX12Note, "SE*3*0001~", ""), 1015,
+         "Invalid input: Document contains an open transaction set."},
+        {kX12, kXml, Replaced(kX12Note, "GE*1*1~", group + "GE*0*1~"), 1015,
+         "Invalid input: Document contains an open functional group."},
+        {kEdifact, kXml, Replaced(kEdifactNote, "UNZ+1+3'", kEdifactNote), 1015,
+         "Invalid input: Document contains an open interchange."},
+        {kX12, kXml, Replaced(kX12Note, "GE*", "SE*1*1~GE*"), 1010,
+         "There is no open transaction set"},
         {kXml, kX12, "<a><b/></a>", 1014, "Invalid input: Document contains incomplete segments."},
     };
     for (const auto& c : kCases) {
@@ -279,6 +499,17 @@ TEST(TranslatorTest, TellsWhatIsWrong) {
         translator.SetOutputFormat(c.output);
         EXPECT_EQ(translator.Run(c.text), c.code);
         EXPECT_STREQ(translator.LastErrorText(), c.message);
+    }
+}
+
+TEST(TranslatorTest, WritesNothingOutsideAnInterchange) {
+    for (const auto& [format, text] : {std::pair{kEdifact, kEdifactNote.substr(9)},
+                                       {kEdifact, kEdifactNote},
+                                       {kTradacoms, kTradacomsNote}}) {
+        Translator translator;
+        translator.SetInputFormat(format);
+        EXPECT_EQ(translator.Run("A note\n" + text), 1102) << text;
+        EXPECT_EQ(translator.Output(), "");
     }
 }
 
@@ -302,6 +533,17 @@ TEST(TranslatorTest, FilesAreReadBeforeTheyAreReplaced) {
     translator.SetOutputFormat(kX12);
     ASSERT_EQ(translator.Translate(), 0) << translator.LastErrorText();
     EXPECT_EQ(folder.Content("order"), sample);
+
+    // The only copy survives a fault, also one that only shows at the end.
+    for (const std::string& faulty : {sample.substr(0, 200), sample + "ISA"}) {
+        const std::string only = folder.Put("only", faulty);
+        Translator same;
+        same.overwrite = true;
+        ASSERT_EQ(same.SetInputFile(only.c_str()), 0);
+        ASSERT_EQ(same.SetOutputFile(only.c_str()), 0);
+        EXPECT_NE(same.Translate(), 0);
+        EXPECT_EQ(folder.Content("only"), faulty);
+    }
 
     // A failure to open leaves nothing behind.
     ASSERT_EQ(translator.SetOutputFile(folder.At("missing/folder").c_str()), 0);

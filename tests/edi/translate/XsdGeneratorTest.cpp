@@ -20,12 +20,12 @@ int Validate(const TempFolder& folder, const std::string& xsd, const std::string
     return WEXITSTATUS(status);
 }
 
-std::string Generate(std::unique_ptr<SchemaTransactionSet> set) {
+std::string Generate(std::unique_ptr<SchemaTransactionSet> set, const char* uri = "urn:a&b") {
     SchemaSet schemas;
     set->Freeze();
     schemas.RegisterTransactionSet(std::move(set), {});
     const std::unique_ptr<EdiStandard> standard = MakeEdiStandard(StandardId::X12);
-    const XsdSettings settings{.standard = *standard, .namespaceUri = "urn:a&b"};
+    const XsdSettings settings{.standard = *standard, .namespaceUri = uri};
     ByteString text;
     EXPECT_EQ(XsdGenerator(settings).Generate(schemas, text), 0);
     return std::string(text.View());
@@ -33,25 +33,28 @@ std::string Generate(std::unique_ptr<SchemaTransactionSet> set) {
 
 constexpr const char* kOrder =
     "ISA*00*          *00*          *ZZ*SENDER         *ZZ*RECEIVER       "
-    "*260709*1200*U*00401*000000001*0*P*>~GS*PO*S1*R1*20260709*1200*1*X*004010~"
-    "ST*850*0001~BEG*00*SA*PO-1**20260709~REF*DP*7**IA>1~REF*DP**B&B~"
+    "*260709*1200*U*00401*000000001*0*P*>~TA1*1*260709*1200*A*000~GS*PO*S1*R1*20260709*1200*1*X*"
+    "004010~"
+    "ST*850*0001~BEG*00*SA*PO-1**20260709~REF*DP*7**IA>1~REF*DP**B&B*~"
     "N1*BT*Buyer <1~N3*1 Long Street~PO1*1*10*EA*9.5~PID*F****Bolt~"
     "N1*ST*Shop~CTT*1~SE*11*0001~GE*1*1~IEA*1*000000001~";
 
 constexpr const char* kInvoiceSchema =
     ".VER 1.6\n.INI\nA,,D 96A,UN,UN-D96A,Short\n.SETS\n"
-    "INVOIC=[UNH,M][BGM,M][DTM,M,35]{:99[NAD,C][LOC,C,25]}[UNS,M][DTM,C][UNT,M]\n.SEGS\n"
-    "BGM=[C002,C][1004,C]\nDTM=[C507,M]\nLOC=[3227,M]\nNAD=[3035,M][C082,C][3124,C]\n"
+    "INVOIC=[UNH,M][BGM,M][DTM,M,35]{:99[NAD,C][LOC,C,25]}[UNS,M][DTM,C][QTY,C][UNT,M]\n.SEGS\n"
+    "BGM=[C002,C][1004,C]\nDTM=[C507,M]\nLOC=[3227,M]\nQTY=[6060,M][6060,C]\nNAD=[3035,M][C082,C]["
+    "3124,C]\n"
     "UNH=[0062,M][S009,M]\nUNS=[0081,M]\nUNT=[0074,M][0062,M]\n.COMS\n"
-    "C002=[1001,C]\nC082=[3039,M][1131,C]\nC507=[2005,M][2380,C]\n"
+    "C002=[1001,C]\nC082=[3039,M][1131,C][3055,C]\nC507=[2005,M][2380,C]\n"
     "S009=[0065,M][0052,M][0054,M][0051,M]\n.ELMS\n0051=AN,1,2\n0052=AN,1,3\n0054=AN,1,3\n"
     "0062=AN,1,14\n0065=AN,1,6\n0074=N,1,6\n0081=A,1,1\n1001=AN,1,3\n1004=AN,1,35\n"
-    "1131=AN,1,3\n2005=AN,1,3\n2380=AN,1,35\n3035=AN,1,3\n3039=AN,1,17\n3124=AN,1,35\n"
-    "3227=AN,1,3\n";
+    "1131=AN,2,3\n2005=AN,1,3\n2380=AN,1,35\n3035=AN,1,3\n3039=AN,1,17\n3124=AN,1,35\n"
+    "3055=AN,1,3\n3227=AN,1,3\n6060=N,1,3\n";
 
 constexpr const char* kInvoice =
     "UNB+UNOA:3+S1:14+R1:14+260709:1200+REF1'UNH+1+INVOIC:D:96A:UN'BGM+380+I?'1'"
-    "DTM+137:20260709'NAD+BY+1:9'LOC+7'NAD+SU+2+Hill & Co'UNS+S'DTM+11:20260710'UNT+9+1'"
+    "DTM+137:20260709'NAD+BY+1::9'LOC+7'NAD+SU++Hill & Co'NAD+DP+:+x'"
+    "UNS+S'DTM+11:20260710'QTY+-1.25+2'UNT+11+1'"
     "UNZ+1+REF1'";
 
 }  // namespace
@@ -64,6 +67,7 @@ TEST(XsdGeneratorTest, DocumentsFitTheXsdOfTheirTranslator) {
         const char* setting = "UseXMLComments=0";
         const char* rule = "";
         bool useSchemaId = false;
+        const char* syntax4 = nullptr;  // the start of the UNB
     } kCases[] = {
         {StandardId::X12},
         {StandardId::X12, "Namespace="},
@@ -71,7 +75,11 @@ TEST(XsdGeneratorTest, DocumentsFitTheXsdOfTheirTranslator) {
         {StandardId::X12, "Namespace=urn:orders", "BEG:Begin order", true},
         {StandardId::X12, "UseXMLComments=1", "N102:1st name"},
         {StandardId::X12, "UseXMLComments=2", "CTT:"},
+        {StandardId::X12, "UseXMLComments=0", "N1:Party"},
+        {StandardId::X12, "UseXMLComments=0", "N1:"},
+        {StandardId::X12, "UseXMLComments=0", "REF02:"},
         {StandardId::Edifact},
+        {StandardId::Edifact, "Namespace=", "", false, "UNB+UNOC:4:1+S1:14:a:b+R1+20260709"},
         {StandardId::Edifact, "IncludeFooters=False", "NAD:Party", true},
     };
     for (const auto& c : kCases) {
@@ -86,12 +94,40 @@ TEST(XsdGeneratorTest, DocumentsFitTheXsdOfTheirTranslator) {
         translator.useSchemaId = c.useSchemaId;
         translator.overwrite = true;
         ASSERT_EQ(translator.GenerateXsd(folder.At("a.xsd").c_str()), 0);
-        ASSERT_EQ(translator.SetInputData(isX12 ? kOrder : kInvoice), 0);
+        std::string input = isX12 ? kOrder : kInvoice;
+        if (c.syntax4 != nullptr) {
+            input.replace(0, input.find(":1200"), c.syntax4);
+        }
+        ASSERT_EQ(translator.SetInputText(input), 0);
         ASSERT_EQ(translator.Translate(), 0) << translator.LastErrorText();
         const std::string document(translator.GetOutputData().View());
         EXPECT_NE(document.find("<TX-"), std::string::npos);
         folder.Put("a.xml", document);
         EXPECT_EQ(Validate(folder, "a.xsd", "a.xml"), kValid) << folder.Content("findings");
+    }
+}
+
+TEST(XsdGeneratorTest, MergedPlacesAcceptTheElementsOfEach) {
+    auto set = std::make_unique<SchemaTransactionSet>();
+    set->version = "00401";
+    set->docType = "850";
+    set->AddChild(std::make_unique<SchemaSegment>()).tag = "ST";
+    for (const char* id : {"A", "B"}) {
+        SchemaSegment& segment = set->AddChild(std::make_unique<SchemaSegment>());
+        segment.tag = "LOC";
+        segment.AddSimpleElement(id, SchemaDataType::AN, 1, 1, false);
+        segment.AddSimpleElement("C", SchemaDataType::AN, 1, *id == 'A' ? 1 : 3, false);
+    }
+    const TempFolder folder;
+    // With an element for the transaction alone.
+    std::string xsd = Generate(std::move(set), "");
+    folder.Put("a.xsd", xsd.insert(xsd.rfind("</xs:schema>"),
+                                   "<xs:element name='T' type='TX-00401-850-Type'/>"));
+    for (const auto& [value, expected] : {std::pair{"123", kValid}, {"1234", kInvalidDocument}}) {
+        folder.Put("a.xml", std::string("<T><Meta/><LOC type='Segment'><A>1</A>"
+                                        "<C>1</C></LOC><LOC type='Segment'><B>1</B><C>") +
+                                value + "</C></LOC></T>");
+        EXPECT_EQ(Validate(folder, "a.xsd", "a.xml"), expected) << folder.Content("findings");
     }
 }
 

@@ -133,6 +133,7 @@ int EdiParser::ProcessTransactionHeader(EdiSegment& segment) {
     envelope_.transactionOpen = true;
     RETURN_IF_ERROR(StartTransactionSchema(segment));
     cursor_.PassHeader(segment);
+    RETURN_IF_ERROR(standard_->PlaceElements(segment, segment.Definition()));
     RETURN_IF_ERROR(listener_.StartTransaction(segment));
     const EdiStandard& standard = EnvelopeStandard();
     ++envelope_.transactions;
@@ -324,7 +325,8 @@ MatchContext EdiParser::CursorContext() {
             .segmentNumber = static_cast<int>(envelope_.segmentNumber + 1),
             .checkStructure = standard_->GetFixedTagLength() < 1,
             .trailerTag =
-                awaitsTrailer ? standard_->Tag(Envelope::TransactionTrailer) : std::string_view()};
+                awaitsTrailer ? standard_->Tag(Envelope::TransactionTrailer) : std::string_view(),
+            .form = reading_ == Reading::Document ? standard_ : nullptr};
 }
 
 int EdiParser::MatchSegment(EdiSegment& segment) {

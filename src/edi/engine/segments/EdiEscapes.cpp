@@ -6,7 +6,6 @@
 namespace {
 
 constexpr std::string_view kDelimiterLetters = "FSTRE";
-constexpr std::string_view kFormattingLetters = ".HNXCMZ";
 
 char DelimiterOf(char letter, const EdiDelimiters& delimiters) {
     switch (letter) {
@@ -79,21 +78,6 @@ bool EscapeTracker::Takes(char byte, const EdiDelimiters& delimiters) {
     }
     state_ = State::Sequence;
     return true;
-}
-
-std::size_t Hl7FormattingLength(std::string_view text, const EdiDelimiters& delimiters) {
-    if (text.size() < 3 || !Contains(kFormattingLetters, text[1])) {
-        return 0;
-    }
-    for (std::size_t i = 2; i < text.size(); ++i) {
-        if (text[i] == delimiters.releaseCharacter) {
-            return i + 1;
-        }
-        if (delimiters.EndsSubComponent(text[i])) {
-            return 0;
-        }
-    }
-    return 0;
 }
 
 std::size_t UnescapeInPlace(char* text, std::size_t length, const EdiDelimiters& delimiters) {

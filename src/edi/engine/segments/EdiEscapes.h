@@ -27,9 +27,5 @@ private:
     State state_ = State::None;
 };
 
-// The length of an HL7 sequence that stays as it is, at the start of a text that begins with the
-// escape character; 0 when there is none. It ends before the next delimiter.
-std::size_t Hl7FormattingLength(std::string_view text, const EdiDelimiters& delimiters);
-
 // Resolves the escapes of one value in place and returns its new length.
 std::size_t UnescapeInPlace(char* text, std::size_t length, const EdiDelimiters& delimiters);

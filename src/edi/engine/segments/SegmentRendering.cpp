@@ -1,219 +1,226 @@
 #include "edi/engine/segments/SegmentRendering.h"
 
-#include "edi/engine/segments/EdiEscapes.h"
+#include <algorithm>
+#include <charconv>
+#include <string>
+
 #include "edi/schema/SchemaModel.h"
 
 namespace {
 
-// The letter between the two escape characters of HL7; 0 for a byte that needs none.
-char Hl7EscapeLetter(char byte, const EdiDelimiters& delimiters) {
-    const struct {
-        char delimiter, letter;
-    } kLetters[] = {{delimiters.elementSeparator, 'F'},
-                    {delimiters.componentSeparator, 'S'},
-                    {delimiters.subComponentSeparator, 'T'},
-                    {delimiters.repetitionSeparator, 'R'},
-                    {delimiters.releaseCharacter, 'E'}};
-    for (const auto& entry : kLetters) {
-        if (byte == entry.delimiter && byte != 0) {
-            return entry.letter;
-        }
+constexpr Failure kNoElementSeparator{
+    1099, "The output has no element separator, or one that is also another delimiter."};
+constexpr Failure kNoComponentSeparator{
+    1099, "The document contains components, but the output has no separator for them."};
+constexpr Failure kNoSubComponentSeparator{
+    1099, "The document contains sub-components, but the output has no separator for them."};
+
+// For values that cannot be escaped, and that only the end of an element can cut.
+EdiDelimiters OutermostOf(const EdiDelimiters& delimiters) {
+    return {.segmentTerminator = delimiters.segmentTerminator,
+            .elementSeparator = delimiters.elementSeparator};
+}
+
+class SegmentRenderer {
+public:
+    SegmentRenderer(const EdiSegment& segment, const EdiDelimiters& delimiters, bool keepAll,
+                    ByteString& out)
+        : segment_(segment), delimiters_(delimiters), keepAll_(keepAll), out_(out) {}
+
+    int WriteElements(bool isHl7Header);
+    int WriteRecord();
+
+private:
+    int WriteElementAt(int index);
+    int WriteElement(const EdiElement& element);
+    int WriteRepetition(const EdiElement& element);
+    int WriteComponent(const EdiComponentValue& component);
+    int WriteValue(const SchemaElement* definition, std::string_view value);
+    bool IsCountedBinary(int index, std::string_view value) const;
+
+    int WriteRecordElement(int index);
+    int WriteField(const SchemaElement& definition, std::string_view value);
+
+    // Readers would take a byte that is a wider delimiter too for that one.
+    int Separate(char separator, bool isWider, const Failure& missing) {
+        return separator == '\0' || isWider || separator == delimiters_.releaseCharacter
+                   ? segment_.ReportToOwner(missing)
+                   : out_.AppendChar(separator);
+    }
+    const SchemaElement* DefinitionAt(int index) const {
+        const SchemaSegment* definition = segment_.Definition();
+        return definition == nullptr ? nullptr : definition->GetElement(index);
+    }
+
+    const EdiSegment& segment_;
+    const EdiDelimiters& delimiters_;
+    const bool keepAll_;
+    ByteString& out_;
+};
+
+// --- With separators ---
+
+int SegmentRenderer::WriteElements(bool isHl7Header) {
+    const int first = isHl7Header ? 1 : 0;
+    const int count = keepAll_ ? segment_.ElementCount() : segment_.TrimmedElementCount();
+    for (int i = first; i < count; ++i) {
+        const char separator = i == first ? delimiters_.TagEnd() : delimiters_.elementSeparator;
+        RETURN_IF_ERROR(
+            Separate(separator, delimiters_.IsSegmentTerminator(separator), kNoElementSeparator));
+        // The encoding characters are not filled: a blank added to them would be one more.
+        RETURN_IF_ERROR(isHl7Header && i == first
+                            ? EscapeValue(segment_.GetElement(i).Value(), OutermostOf(delimiters_),
+                                          segment_.Owner(), out_)
+                            : WriteElementAt(i));
     }
     return 0;
 }
 
-int AppendHl7(std::string_view value, const EdiDelimiters& delimiters, ByteString& out) {
-    const char escape = delimiters.releaseCharacter;
-    for (std::size_t i = 0; i < value.size(); ++i) {
-        if (value[i] == escape) {
-            const std::size_t length = Hl7FormattingLength(value.substr(i), delimiters);
-            if (length != 0) {
-                RETURN_IF_ERROR(out.Append(value.substr(i, length)));
-                i += length - 1;
-                continue;
-            }
-        }
-        const char letter = Hl7EscapeLetter(value[i], delimiters);
-        if (letter != 0) {
-            const char sequence[] = {escape, letter, escape};
-            RETURN_IF_ERROR(out.Append(sequence, 3));
-        } else if (value[i] == '\r') {
-            RETURN_IF_ERROR(out.AppendChar(escape));
-            RETURN_IF_ERROR(out.Append("X0D"));
-            RETURN_IF_ERROR(out.AppendChar(escape));
-        } else {
-            RETURN_IF_ERROR(out.AppendChar(value[i]));
-        }
-    }
-    return 0;
-}
-
-int ReportDelimiter(char byte, ObjectBase* owner) {
-    if (owner == nullptr) {
-        return 1099;
-    }
-    const std::string_view shown(&byte, 1);
-    return owner->ReportFailure(
-        1099, {"A delimiter is present in the document (", shown,
-               "), but no release character has been set, or this standard does not support it. If "
-               "the standard allows for a release character, define it, or remove the delimiter (",
-               shown, ") from the values to translate this document."});
-}
-
-int RenderComponentValue(const EdiComponentValue& component, const EdiDelimiters& delimiters,
-                         bool keepAll, ObjectBase* owner, ByteString& out) {
-    // Documents may have parts where the schema knows of none, and the other way round.
-    if (!component.FirstSubComponent()) {
-        const SchemaElement* definition =
-            component.IsComposite() ? nullptr : component.Definition();
-        const bool optional = definition == nullptr || definition->IsOptional();
-        return optional && component.Value().empty()
-                   ? 0
-                   : FormatValue(definition, component.Value(), delimiters, owner, out);
-    }
-    int left = keepAll ? component.SubComponentCount() : component.TrimmedSubComponentCount();
-    for (EdiComponentValue child = component.FirstSubComponent(); left > 0; child = child.Next()) {
-        RETURN_IF_ERROR(RenderComponentValue(child, delimiters, keepAll, owner, out));
-        if (--left > 0) {
-            RETURN_IF_ERROR(out.AppendChar(delimiters.subComponentSeparator));
-        }
-    }
-    return 0;
-}
-
-int RenderElement(const EdiElement& element, const EdiDelimiters& delimiters, bool keepAll,
-                  ObjectBase* owner, ByteString& out) {
-    int left = keepAll ? element.RepetitionCount() : element.TrimmedRepetitionCount();
-    if (left == 0 || (keepAll && left == 1)) {
-        return RenderElementValue(element, delimiters, keepAll, owner, out);
-    }
-    for (EdiElement each = element.FirstRepetition(); left > 0; each = each.NextRepetition()) {
-        RETURN_IF_ERROR(RenderElementValue(each, delimiters, keepAll, owner, out));
-        if (--left > 0) {
-            RETURN_IF_ERROR(out.AppendChar(delimiters.repetitionSeparator));
-        }
-    }
-    return 0;
-}
-
-// In records without separators only its position tells a field from others.
-int RenderField(const SchemaElement& definition, std::string_view value,
-                const EdiDelimiters& delimiters, ByteString& out) {
-    const std::int64_t start = out.Length();
-    RETURN_IF_ERROR(value.empty() ? 0 : FormatValue(&definition, value, delimiters, nullptr, out));
-    const std::int64_t missing = definition.GetMaxLength() - (out.Length() - start);
-    return missing > 0 ? out.AppendRepeat(missing, ' ') : 0;
-}
-
-int RenderElementAt(const EdiSegment& segment, int index, const EdiDelimiters& delimiters,
-                    bool keepAll, ByteString& out) {
+int SegmentRenderer::WriteElementAt(int index) {
+    const SchemaElement* definition = DefinitionAt(index);
     std::string_view value;
-    const SchemaSegment* bound = segment.Definition();
-    const SchemaElement* definition = bound == nullptr ? nullptr : bound->GetElement(index);
-    if (delimiters.elementSeparator == 0 && definition != nullptr) {
-        return RenderField(*definition, segment.GetElement(index).Value(), delimiters, out);
-    }
-    const bool isPlain = segment.GetPlainValue(index, value) &&
-                         (definition == nullptr || !definition->IsComposite());
-    if (!isPlain) {
-        return RenderElement(segment.GetElement(index), delimiters, keepAll, segment.Owner(), out);
+    if (!segment_.GetPlainValue(index, value) ||
+        (definition != nullptr && definition->IsComposite())) {
+        return WriteElement(segment_.GetElement(index));
     }
     // As most are, and without the detour over handles.
+    const bool isBinary = definition != nullptr && definition->dataType == SchemaDataType::B;
+    return isBinary && IsCountedBinary(index, value) ? out_.Append(value)
+                                                     : WriteValue(definition, value);
+}
+
+// Its readers count bytes instead of looking for delimiters.
+bool SegmentRenderer::IsCountedBinary(int index, std::string_view value) const {
+    std::string_view digits;
+    if (index == 0 || !segment_.GetPlainValue(index - 1, digits) ||
+        value.find('\0') != std::string_view::npos) {
+        return false;
+    }
+    std::size_t length = 0;
+    const char* const end = digits.data() + digits.size();
+    const std::from_chars_result read = std::from_chars(digits.data(), end, length);
+    return read.ec == std::errc() && read.ptr == end && length == value.size();
+}
+
+int SegmentRenderer::WriteElement(const EdiElement& element) {
+    int left = keepAll_ ? element.RepetitionCount() : element.TrimmedRepetitionCount();
+    if (left == 0 || (keepAll_ && left == 1)) {
+        return WriteRepetition(element);
+    }
+    const char separator = delimiters_.repetitionSeparator;
+    const bool isWider =
+        separator == delimiters_.elementSeparator || delimiters_.IsSegmentTerminator(separator);
+    for (EdiElement each = element.FirstRepetition(); left > 0; each = each.NextRepetition()) {
+        RETURN_IF_ERROR(WriteRepetition(each));
+        RETURN_IF_ERROR(--left > 0 ? Separate(separator, isWider, kNoRepeatDelimiter) : 0);
+    }
+    return 0;
+}
+
+int SegmentRenderer::WriteRepetition(const EdiElement& element) {
+    if (!element.IsComposite() && !element.FirstComponent()) {
+        return WriteValue(element.Definition(), element.Value());
+    }
+    const char separator = delimiters_.componentSeparator;
+    const bool isWider = delimiters_.EndsElement(separator);
+    int left = keepAll_ ? element.ComponentCount() : element.TrimmedComponentCount();
+    for (EdiComponentValue child = element.FirstComponent(); left > 0; child = child.Next()) {
+        RETURN_IF_ERROR(WriteComponent(child));
+        RETURN_IF_ERROR(--left > 0 ? Separate(separator, isWider, kNoComponentSeparator) : 0);
+    }
+    return 0;
+}
+
+int SegmentRenderer::WriteComponent(const EdiComponentValue& component) {
+    // Documents may have parts where the schema knows of none, and the other way round.
+    if (!component.FirstSubComponent()) {
+        return WriteValue(component.IsComposite() ? nullptr : component.Definition(),
+                          component.Value());
+    }
+    const char separator = delimiters_.subComponentSeparator;
+    const bool isWider = delimiters_.EndsComponent(separator);
+    int left = keepAll_ ? component.SubComponentCount() : component.TrimmedSubComponentCount();
+    for (EdiComponentValue child = component.FirstSubComponent(); left > 0; child = child.Next()) {
+        RETURN_IF_ERROR(WriteComponent(child));
+        RETURN_IF_ERROR(--left > 0 ? Separate(separator, isWider, kNoSubComponentSeparator) : 0);
+    }
+    return 0;
+}
+
+int SegmentRenderer::WriteValue(const SchemaElement* definition, std::string_view value) {
     const bool isLeftOut = value.empty() && (definition == nullptr || definition->IsOptional());
-    return isLeftOut ? 0 : FormatValue(definition, value, delimiters, segment.Owner(), out);
+    return isLeftOut ? 0 : FormatValue(definition, value, delimiters_, segment_.Owner(), out_);
+}
+
+// --- Records, in which only its position tells a field from others ---
+
+int SegmentRenderer::WriteRecord() {
+    const SchemaSegment* definition = segment_.Definition();
+    const int defined = definition == nullptr ? 0 : definition->ElementCount();
+    for (int i = 0; i < std::max(defined, segment_.ElementCount()); ++i) {
+        if (i >= defined && defined > 0 && segment_.HasValueAt(i)) {
+            return segment_.ReportToOwner(
+                1099, "Element " + std::string(segment_.GetElement(i).GetName()) +
+                          " is not defined in the schema, but is present.");
+        }
+        RETURN_IF_ERROR(i < defined ? WriteRecordElement(i) : WriteElementAt(i));
+    }
+    return 0;
+}
+
+int SegmentRenderer::WriteRecordElement(int index) {
+    const SchemaElement& definition = *DefinitionAt(index);
+    const EdiElement element = segment_.GetElement(index);
+    if (element && element.TrimmedRepetitionCount() > 1) {
+        return segment_.ReportToOwner(kNoRepeatDelimiter);
+    }
+    const EdiElement first = element ? element.FirstRepetition() : element;
+    if (!first || first.ComponentCount() <= 1) {
+        return WriteField(definition, first ? first.Value() : std::string_view());
+    }
+    if (first.ComponentCount() > definition.ComponentCount()) {
+        return segment_.ReportToOwner(kNoComponentSeparator);
+    }
+    EdiComponentValue child = first.FirstComponent();
+    for (const SchemaElement& field : definition.components) {
+        RETURN_IF_ERROR(WriteField(field, child ? child.Value() : std::string_view()));
+        child = child ? child.Next() : child;
+    }
+    return 0;
+}
+
+int SegmentRenderer::WriteField(const SchemaElement& definition, std::string_view value) {
+    const std::int64_t width = definition.GetMaxLength();
+    const auto length = static_cast<std::int64_t>(value.size());
+    if (width >= 0 && length > width) {
+        return segment_.ReportToOwner(1099, "Value for field " + definition.id + " has length (" +
+                                                std::to_string(length) + ") outside of range [" +
+                                                std::to_string(definition.minLength) + "," +
+                                                std::to_string(width) + "].");
+    }
+    const std::int64_t start = out_.Length();
+    if (definition.dataType == SchemaDataType::N && value.starts_with('-') &&
+        definition.minLength == width) {
+        // Here the sign takes the place of a digit.
+        RETURN_IF_ERROR(out_.AppendChar('-'));
+        RETURN_IF_ERROR(out_.AppendRepeat(width - length, '0'));
+        return EscapeValue(value.substr(1), delimiters_, segment_.Owner(), out_);
+    }
+    RETURN_IF_ERROR(value.empty() ? 0 : WriteValue(&definition, value));
+    const std::int64_t missing = width - (out_.Length() - start);
+    return missing > 0 ? out_.AppendRepeat(missing, ' ') : 0;
 }
 
 }  // namespace
 
-int EscapeValue(std::string_view value, const EdiDelimiters& delimiters, ObjectBase* owner,
-                ByteString& out) {
-    if (delimiters.escapeStyle == EscapeStyle::Hl7 && delimiters.releaseCharacter != 0) {
-        return AppendHl7(value, delimiters, out);
-    }
-    std::size_t written = 0;
-    for (std::size_t i = 0; i < value.size(); ++i) {
-        if (!delimiters.IsAnyDelimiter(value[i])) {
-            continue;
-        }
-        RETURN_IF_ERROR(out.Append(value.substr(written, i - written)));
-        written = i;
-        if (delimiters.releaseCharacter == 0) {
-            return ReportDelimiter(value[i], owner);
-        }
-        RETURN_IF_ERROR(out.AppendChar(delimiters.releaseCharacter));
-    }
-    return out.Append(value.substr(written));
-}
-
-int FormatValue(const SchemaElement* definition, std::string_view value,
-                const EdiDelimiters& delimiters, ObjectBase* owner, ByteString& out) {
-    if (definition == nullptr) {
-        return EscapeValue(value, delimiters, owner, out);
-    }
-    const auto missing =
-        static_cast<std::int64_t>(definition->minLength) - static_cast<std::int64_t>(value.size());
-    switch (definition->dataType) {
-        case SchemaDataType::ID:
-            RETURN_IF_ERROR(out.Append(value));
-            return missing > 0 ? out.AppendRepeat(missing, ' ') : 0;
-        case SchemaDataType::AN:
-            RETURN_IF_ERROR(EscapeValue(value, delimiters, owner, out));
-            return missing > 0 ? out.AppendRepeat(missing, ' ') : 0;
-        case SchemaDataType::N: {
-            if (value.empty()) {
-                return 0;  // zeros would turn a missing number into a value
-            }
-            // The sign does not count as a digit.
-            const bool negative = value.starts_with('-');
-            if (negative) {
-                RETURN_IF_ERROR(out.AppendChar('-'));
-                value.remove_prefix(1);
-            }
-            const std::int64_t zeros = missing + (negative ? 1 : 0);
-            if (zeros > 0) {
-                RETURN_IF_ERROR(out.AppendRepeat(zeros, '0'));
-            }
-            return out.Append(value);
-        }
-        case SchemaDataType::None:
-        case SchemaDataType::A:
-            return EscapeValue(value, delimiters, owner, out);
-        default:
-            return out.Append(value);
-    }
-}
-
-int RenderElementValue(const EdiElement& element, const EdiDelimiters& delimiters, bool keepAll,
-                       ObjectBase* owner, ByteString& out) {
-    if (!element.IsComposite() && !element.FirstComponent()) {
-        return element.IsOptional() && element.Value().empty()
-                   ? 0
-                   : FormatValue(element.Definition(), element.Value(), delimiters, owner, out);
-    }
-    int left = keepAll ? element.ComponentCount() : element.TrimmedComponentCount();
-    for (EdiComponentValue child = element.FirstComponent(); left > 0; child = child.Next()) {
-        RETURN_IF_ERROR(RenderComponentValue(child, delimiters, keepAll, owner, out));
-        if (--left > 0) {
-            RETURN_IF_ERROR(out.AppendChar(delimiters.componentSeparator));
-        }
-    }
-    return 0;
-}
-
-int RenderSegment(const EdiSegment& segment, const EdiDelimiters& delimiters, int firstElement,
+int RenderSegment(const EdiSegment& segment, const EdiDelimiters& delimiters, SegmentLayout layout,
                   bool keepAll, ByteString& out) {
     RETURN_IF_ERROR(out.Append(segment.Tag()));
-    const int count = keepAll ? segment.ElementCount() : segment.TrimmedElementCount();
-    for (int i = firstElement; i < count; ++i) {
-        const char separator =
-            i == firstElement ? delimiters.TagEnd() : delimiters.elementSeparator;
-        if (separator != 0) {
-            RETURN_IF_ERROR(out.AppendChar(separator));
-        }
-        // The encoding characters of an HL7 header: a blank added to them would be one more.
-        const bool namesDelimiters = i == firstElement && i > 0;
-        RETURN_IF_ERROR(namesDelimiters ? out.Append(segment.GetElement(i).Value())
-                                        : RenderElementAt(segment, i, delimiters, keepAll, out));
-    }
+    const EdiDelimiters counting =
+        layout == SegmentLayout::X12Header ? OutermostOf(delimiters) : delimiters;
+    SegmentRenderer renderer(segment, counting, keepAll, out);
+    RETURN_IF_ERROR(layout == SegmentLayout::Record
+                        ? renderer.WriteRecord()
+                        : renderer.WriteElements(layout == SegmentLayout::Hl7Header));
     return delimiters.segmentTerminator == 0 ? 0 : out.AppendChar(delimiters.segmentTerminator);
 }

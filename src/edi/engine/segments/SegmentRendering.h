@@ -1,4 +1,6 @@
-// Segments and their values as EDI text.
+// Segments and their values as EDI text. No value ever becomes structure: what cannot be written so
+// that it is read back in its place fails, with a text for the owner (of the segment). What was
+// appended before stays.
 #pragma once
 
 #include <string_view>
@@ -7,18 +9,26 @@
 #include "edi/engine/segments/EdiSegment.h"
 #include "runtime/ObjectBase.h"
 
-// Appends the value with its delimiters escaped. 1099, with a text for the owner, when there is one
-// and the set has no release character; what was written before stays.
+inline constexpr Failure kNoRepeatDelimiter{
+    1010,
+    "A RepeatDelimiter must be set before starting a new document if repeated elements are used."};
+
+enum class SegmentLayout {
+    Delimited,
+    X12Header,  // read before its delimiters are known: only two of them count, and none is escaped
+    Hl7Header,  // its first element is the separator itself, the second names the others
+    Record,     // no separators: fields have the lengths of their definitions
+};
+
+// Appends the value with its delimiters escaped. 1099 when there is one and the set has no release
+// character, and for a NUL.
 [[nodiscard]] int EscapeValue(std::string_view value, const EdiDelimiters& delimiters,
                               ObjectBase* owner, ByteString& out);
-// As the data type wants it: identifiers and alphanumerics are filled with spaces, numbers with
-// zeros up to the minimum length.
+// The same, and filled to the minimum length as the data type wants it: identifiers and
+// alphanumerics with spaces, numbers with zeros.
 [[nodiscard]] int FormatValue(const SchemaElement* definition, std::string_view value,
                               const EdiDelimiters& delimiters, ObjectBase* owner, ByteString& out);
-// One repetition. Without keepAll, empty components at the end are left out.
-[[nodiscard]] int RenderElementValue(const EdiElement& element, const EdiDelimiters& delimiters,
-                                     bool keepAll, ObjectBase* owner, ByteString& out);
-// The whole segment with its terminator, from the given element on: the first element of an HL7
-// header is the separator itself.
+// The whole segment with its terminator. Without keepAll, empty parts at the ends are left out.
+// kNoRepeatDelimiter or 1099 when it needs a separator that the set does not have.
 [[nodiscard]] int RenderSegment(const EdiSegment& segment, const EdiDelimiters& delimiters,
-                                int firstElement, bool keepAll, ByteString& out);
+                                SegmentLayout layout, bool keepAll, ByteString& out);

@@ -160,6 +160,9 @@ public:
     // Reads on, at most to the end of a segment; `used` tells how far.
     [[nodiscard]] virtual int ReadDocument(std::string_view block, std::size_t& used,
                                            EdiSegment& segment, DocumentStep& step);
+    // Documents may leave out elements and name those behind them. Moves the elements of the
+    // segment that was read last to where the definition, if any, has their names.
+    [[nodiscard]] virtual int PlaceElements(EdiSegment&, const SchemaSegment*) { return 0; }
     // Forgets a document that was begun.
     virtual void RestartDocument() {}
 

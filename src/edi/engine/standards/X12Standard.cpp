@@ -113,12 +113,12 @@ const SchemaSegment* X12Standard::GetEnvelopeDefinition(std::string_view tag) co
 }
 
 const SchemaSegment* X12Standard::DefinitionToCheck(const EdiSegment& segment) const {
-    const bool isUnusualIsa = unusualHeader_ && segment.Tag() == "ISA";
-    const bool isOldGs = segment.Tag() == "GS" && HasOldDate(segment);
-    return segment.Definition() != nullptr && (isUnusualIsa || isOldGs)
-               ? FindEnvelopeDefinition(EnvelopeTable::X12Variants, segment.Tag(),
-                                        ChecksQualifiers())
-               : segment.Definition();
+    // By the definition: the XML and JSON forms have other tags for their headers.
+    const SchemaSegment* definition = segment.Definition();
+    const std::string_view tag = definition == nullptr ? "" : std::string_view(definition->tag);
+    return (unusualHeader_ && tag == "ISA") || (tag == "GS" && HasOldDate(segment))
+               ? FindEnvelopeDefinition(EnvelopeTable::X12Variants, tag, ChecksQualifiers())
+               : definition;
 }
 
 int X12Standard::BuildInterchangeHeader(EdiSegment& segment) {

@@ -2,6 +2,7 @@
 
 #include "edi/engine/parser/EdiParserListener.h"
 #include "edi/engine/segments/EdiSegment.h"
+#include "edi/engine/standards/EdiStandard.h"
 #include "edi/engine/validation/Validation.h"
 #include "edi/schema/SchemaModel.h"
 #include "runtime/Errors.h"
@@ -24,15 +25,25 @@ int NextPosition(const SchemaNode& parent, int index) {
 
 // The segment that a place is looked for.
 struct SchemaCursor::Sought {
-    explicit Sought(EdiSegment& sought)
-        : segment(sought), tag(sought.Tag()), packedTag(PackTag(tag)) {}
+    Sought(EdiSegment& sought, EdiStandard* from)
+        : segment(sought), form(from), tag(sought.Tag()), packedTag(PackTag(tag)) {}
+
+    int Place(const SchemaSegment* definition) {
+        if (form == nullptr) {
+            return 0;
+        }
+        const int code = form->PlaceElements(segment, definition);
+        tag = segment.Tag();  // its text may have moved
+        return code;
+    }
 
     bool CanStart(const SchemaNode& node) const { return node.StartsWith(packedTag, tag); }
 
     // Whether its values suit the node, which tells alternatives with the same tag apart.
     bool Suits(const SchemaNode& node) {
         const SchemaSegment* definition = node.FirstSegment();
-        if (definition == nullptr || !FitsDefinition(segment, *definition)) {
+        if (definition == nullptr || Place(definition) != 0 ||
+            !FitsDefinition(segment, *definition)) {
             return false;
         }
         suited = definition;
@@ -42,6 +53,7 @@ struct SchemaCursor::Sought {
     int FindAlternative(const Frame& frame);
 
     EdiSegment& segment;
+    EdiStandard* form;
     std::string_view tag;
     std::uint64_t packedTag;
     const SchemaSegment* suited = nullptr;  // the last definition that it was found to suit
@@ -106,7 +118,7 @@ int SchemaCursor::Match(EdiSegment& segment, const MatchContext& context, int& f
     if (frames_.empty()) {
         return 0;
     }
-    Sought sought(segment);
+    Sought sought(segment, context.form);
     int place = FindPlace(sought);
     bool trailerReported = false;
     while (place < 0) {
@@ -198,9 +210,10 @@ int SchemaCursor::EnterLoops(const Sought& sought, const MatchContext& context) 
     return 0;
 }
 
-int SchemaCursor::BindToCurrent(const Sought& sought, const MatchContext& context, int& findings) {
+int SchemaCursor::BindToCurrent(Sought& sought, const MatchContext& context, int& findings) {
     const auto* definition = static_cast<const SchemaSegment*>(CurrentChild());
     EdiSegment& segment = sought.segment;
+    RETURN_IF_ERROR(sought.Place(definition));
     if (context.hook != nullptr && context.checkStructure) {
         findings = 0;
         if (definition != sought.suited) {

@@ -10,6 +10,7 @@
 
 class EdiParserListener;
 class EdiSegment;
+class EdiStandard;
 class SchemaNode;
 class SchemaSegment;
 class SchemaTransactionSet;
@@ -22,6 +23,7 @@ struct MatchContext {
     int segmentNumber = 0;                  // the number that the segment is about to get
     bool checkStructure = true;             // records of fixed length are checked later
     std::string_view trailerTag = {};       // required, whatever the schema says; empty for none
+    EdiStandard* form = nullptr;  // XML or JSON input, whose elements a definition may move
 };
 
 class SchemaCursor {
@@ -58,7 +60,7 @@ private:
 
     int FindPlace(Sought& sought) const;
     int EnterLoops(const Sought& sought, const MatchContext& context);
-    int BindToCurrent(const Sought& sought, const MatchContext& context, int& findings);
+    int BindToCurrent(Sought& sought, const MatchContext& context, int& findings);
     int ReportLeaving(const MatchContext& context, std::string_view arrivedTag) const;
     bool HasLaterPlace(const Sought& sought) const;
     int PassChild(const MatchContext& context, std::string_view arrivedTag);

@@ -1,5 +1,7 @@
 #include "edi/engine/writer/EdiWriter.h"
 
+#include <algorithm>
+
 #include "edi/engine/EdiEvents.h"
 #include "edi/engine/standards/EdifactStandard.h"
 #include "runtime/encoder/CodecStream.h"
@@ -11,6 +13,7 @@ constexpr std::int64_t kFileBuffer = 256 * 1024;
 constexpr Failure kNoAppending{1000, "Appending is not currently supported."};
 constexpr Failure kSuffixRequired{1010, "Suffix is required when segment delimiter is empty."};
 constexpr Failure kNoOpenGroup{1010, "There is no open functional group"};
+constexpr Failure kNoDocument{1010, "Cannot write a transaction before starting a document."};
 constexpr Failure kTransactionOpen{
     1010, "Cannot write a new transaction until the previous one has been closed."};
 
@@ -41,6 +44,7 @@ void EdiWriter::ResetDocument() {
     level_ = Level::None;
     levelBeforeTransaction_ = Level::None;
     groups_ = 0;
+    batches_ = 0;
     transactions_ = 0;
     segments_ = 0;
     segmentNumber_ = 0;
@@ -88,6 +92,14 @@ std::string_view EdiWriter::SuffixText() const {
 int EdiWriter::OpenOutput() {
     if (level_ != Level::None) {
         return 0;
+    }
+    // Before the output is opened, for that may empty a file.
+    const EdiStandard& standard = Standard();
+    const bool isForm =
+        standard.Id() == StandardId::XmlInput || standard.Id() == StandardId::JsonInput;
+    if (!isForm && standard.Delimiters().segmentTerminator == 0 && suffix_ == 0 &&
+        standard.GetFixedTagLength() < 1) {
+        return ReportFailure(kSuffixRequired);
     }
     // A transaction that stood alone leaves its output open.
     RETURN_IF_ERROR(CloseOutput());
@@ -185,13 +197,6 @@ int EdiWriter::StartTransactionHeader(std::string_view type) {
 
 int EdiWriter::OpenInterchange(std::string_view version) {
     EdiStandard& standard = Standard();
-    const bool isForm =
-        standard.Id() == StandardId::XmlInput || standard.Id() == StandardId::JsonInput;
-    // Before the output is opened, for that may empty a file.
-    if (!isForm && standard.Delimiters().segmentTerminator == 0 && suffix_ == 0 &&
-        standard.GetFixedTagLength() < 1) {
-        return ReportFailure(kSuffixRequired);
-    }
     RETURN_IF_ERROR(OpenOutput());
     standard.SetVersion(version);
     level_ = Level::Interchange;
@@ -231,7 +236,7 @@ int EdiWriter::OpenTransaction(std::string_view type) {
     levelBeforeTransaction_ = level_;
     level_ = Level::Transaction;
     segments_ = 0;
-    ++transactions_;
+    CountTransaction();
     if (standard.HasTransactionHeader()) {
         EdiStandard* inner = standard.GetInnerStandard();
         EdiStandard& written = inner == nullptr ? standard : *inner;
@@ -249,12 +254,12 @@ int EdiWriter::OpenTransaction(std::string_view type) {
     return 0;
 }
 
-// HL7 messages may stand alone: a file header without elements was never meant to be written.
+void EdiWriter::CountTransaction() {
+    ++transactions_;
+    batches_ = std::max(batches_, 1);
+}
+
 int EdiWriter::FlushBeforeHeader(Level outer) {
-    if (level_ == Level::Interchange && Standard().Id() == StandardId::Hl7 &&
-        pending_.ElementCount() == 0) {
-        pending_.Reset();
-    }
     RETURN_IF_ERROR(Flush());
     return CloseLevelsAbove(outer);  // a handler may have opened them anew
 }
@@ -299,7 +304,7 @@ int EdiWriter::EndFunctionalGroup() {
     }
     level_ = Level::Interchange;
     if (Standard().Id() == StandardId::Hl7) {
-        return 0;
+        return WriteHl7Trailer(Level::Group);
     }
     return WriteTrailer(
         Standard().BuildGroupTrailer(HeaderOf(Level::Group), pending_, transactions_));
@@ -331,24 +336,28 @@ int EdiWriter::EndAllLevels() {
         return 0;
     }
     level_ = Level::None;
-    if (!NeedsInterchangeTrailer()) {
+    if (Standard().Id() == StandardId::Hl7) {
+        return WriteHl7Trailer(Level::Interchange);
+    }
+    const EdiSegment& header = HeaderOf(Level::Interchange);
+    if (header.Tag().empty() || !Standard().HasInterchangeTrailer()) {
         return 0;
     }
-    const int built = Standard().BuildInterchangeTrailer(HeaderOf(Level::Interchange), pending_,
-                                                         groups_ > 0 ? groups_ : transactions_);
-    if (Standard().Id() == StandardId::Hl7) {
-        // It is written without elements, which its definition would miss.
-        pending_.BindDefinition(nullptr);
-    }
-    return WriteTrailer(built);
+    return WriteTrailer(Standard().BuildInterchangeTrailer(header, pending_,
+                                                           groups_ > 0 ? groups_ : transactions_));
 }
 
-bool EdiWriter::NeedsInterchangeTrailer() const {
-    const EdiSegment& header = headers_[0];
-    // The handler of HL7 only knows what was read, and a copied trailer has emptied the header.
-    return Standard().Id() == StandardId::Hl7
-               ? header.ElementCount() > 0
-               : !header.Tag().empty() && Standard().HasInterchangeTrailer();
+// Only behind a header that was written. A trailer that was copied has emptied its header.
+int EdiWriter::WriteHl7Trailer(Level level) {
+    const EdiSegment& header = HeaderOf(level);
+    if (header.ElementCount() == 0) {
+        return 0;
+    }
+    const bool isBatch = level == Level::Group;
+    const int count = isBatch ? transactions_ : batches_;
+    const int built = isBatch ? Standard().BuildGroupTrailer(header, pending_, count)
+                              : Standard().BuildInterchangeTrailer(header, pending_, count);
+    return WriteTrailer(built != 0 ? built : pending_.SetElementValue(0, std::to_string(count)));
 }
 
 int EdiWriter::WriteTrailer(int built) {
@@ -365,6 +374,9 @@ int EdiWriter::WriteTransactionData(std::string_view text) {
     if (level_ == Level::Transaction) {
         return ReportFailure(kTransactionOpen);
     }
-    ++transactions_;
+    if (level_ == Level::None && output_ == nullptr) {
+        return ReportFailure(kNoDocument);
+    }
+    CountTransaction();
     return WriteRaw(text);
 }

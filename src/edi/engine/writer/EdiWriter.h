@@ -15,6 +15,7 @@
 
 #include "edi/engine/EdiEngine.h"
 #include "edi/engine/segments/EdiSegment.h"
+#include "edi/engine/segments/SegmentRendering.h"
 
 class CodecStream;
 
@@ -60,7 +61,7 @@ public:
     [[nodiscard]] int EndTransaction();
     [[nodiscard]] int EndFunctionalGroup();
     [[nodiscard]] int EndInterchange();
-    // A transaction that is EDI text already.
+    // A transaction that is EDI text already. 1010 when no document is open.
     [[nodiscard]] int WriteTransactionData(std::string_view text);
 
     // --- Segments and their parts, in order. All but the first need a pending segment. ---
@@ -81,6 +82,11 @@ protected:
     // --- What an embedded writer replaces ---
     // Appends the segment in the form that is written: here as EDI text.
     virtual int RenderSegment(const EdiSegment& segment, ByteString& out);
+    // 1099 for a tag that would not be read back as the tag of this one segment.
+    virtual int CheckTag(std::string_view tag);
+    // Whether findings about the segment would say something about the host's data.
+    virtual bool IsValidated(const EdiSegment& /*segment*/) const { return true; }
+    virtual bool AllowsRepetition() const { return Standard().AllowsRepetition(); }
     // Takes a finished text and what follows it: here the file or OutputData, and Output events.
     virtual int WriteOutput(std::string_view text, std::string_view suffix);
     virtual int FireError(int code, std::string_view text);
@@ -130,13 +136,14 @@ private:
     int OpenGroup();
     int OpenTransaction(std::string_view type);
     int FlushBeforeHeader(Level outer);
+    void CountTransaction();
     int BeginHeader(int built);
     int WriteServiceString();
 
     int CloseLevelsAbove(Level level);
     int EndDocument();
     int EndAllLevels();
-    bool NeedsInterchangeTrailer() const;
+    int WriteHl7Trailer(Level level);
     int WriteTrailer(int built);
 
     int CheckLevel(const SegmentStart& start);
@@ -145,6 +152,7 @@ private:
     // Data needs none of what headers and trailers need.
     int WriteSegment(const EdiSegment& segment, bool isData = false);
     int ValidateSegment(const EdiSegment& segment);
+    SegmentLayout LayoutOf(const EdiSegment& segment) const;
     void NoteWritten(const EdiSegment& segment);
 
     int OpenOutput();
@@ -159,6 +167,7 @@ private:
     Level level_ = Level::None;
     Level levelBeforeTransaction_ = Level::None;
     int groups_ = 0;
+    int batches_ = 0;  // HL7: groups whose header was written; messages before any are one too
     int transactions_ = 0;
     int segments_ = 0;       // written in the open transaction, its header included
     int segmentNumber_ = 0;  // of the next segment

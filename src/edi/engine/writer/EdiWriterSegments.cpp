@@ -1,5 +1,6 @@
 // The pending segment of the writer: how it is built, checked and written.
-#include "edi/engine/segments/SegmentRendering.h"
+#include <string>
+
 #include "edi/engine/writer/EdiWriter.h"
 #include "edi/schema/SchemaModel.h"
 
@@ -15,9 +16,6 @@ constexpr Failure kNoTransaction{
     1010, "Cannot create a new segment before creating a transaction first."};
 constexpr Failure kNoRepetition{
     1010, "The current EDI standard/version does not support repeatable elements."};
-constexpr Failure kNoRepeatDelimiter{1010,
-                                     "A RepeatDelimiter must be set before starting a new document "
-                                     "if repeated elements are used."};
 constexpr Failure kDocumentEnded{1010, "The document was ended while its segment was checked."};
 
 const SchemaSegment* FindByTag(const SchemaNode& parent, std::string_view tag) {
@@ -41,6 +39,16 @@ const SchemaSegment* FindDefinition(const SchemaTransactionSet& schema, std::str
                                                                         : found;
 }
 
+// Readers pass over blanks in a tag, and over marks before it.
+std::string TagAsRead(std::string_view tag) {
+    std::string read(tag);
+    std::erase_if(read, [](char byte) {
+        return static_cast<unsigned char>(byte) <= ' ' ||
+               kByteOrderMark.find(byte) != std::string_view::npos;
+    });
+    return read;
+}
+
 }  // namespace
 
 // --- Segments ---
@@ -50,6 +58,33 @@ int EdiWriter::CheckLevel(const SegmentStart& start) {
         return level_ == Level::Interchange ? 0 : ReportFailure(kNoInterchange);
     }
     return level_ == Level::Transaction || start.isTrailer ? 0 : ReportFailure(kNoTransaction);
+}
+
+int EdiWriter::CheckTag(std::string_view tag) {
+    const EdiStandard& standard = Standard();
+    const EdiDelimiters& delimiters = standard.Delimiters();
+    bool isUsual = tag.size() <= 3;
+    for (const char byte : tag) {
+        if (delimiters.EndsElement(byte) || byte == delimiters.releaseCharacter || byte == '\0' ||
+            byte == '\r' || byte == '\n') {
+            return ReportFailure(1099, {"Segment tag ", tag, " contains a delimiter."});
+        }
+        isUsual = isUsual && byte > ' ';
+    }
+    const int fixedLength = standard.GetFixedTagLength();
+    if (fixedLength > 0 && (!isUsual || std::ssize(tag) != fixedLength)) {
+        return ReportFailure(1099, {"Segment tag ", tag, " is no record type."});
+    }
+    if (isUsual) {
+        return 0;
+    }
+    // The first three bytes make a line of HL7 a header.
+    const std::string read = TagAsRead(tag);
+    const bool beginsHeader = standard.Id() == StandardId::Hl7 &&
+                              standard.Classify(read.substr(0, 3)) <= Envelope::TransactionHeader;
+    return beginsHeader || standard.Classify(read) != Envelope::None
+               ? ReportFailure(1099, {"Segment tag ", tag, " names a level of the output."})
+               : 0;
 }
 
 int EdiWriter::StartSegment(const SegmentStart& start) {
@@ -67,10 +102,12 @@ int EdiWriter::StartSegment(const SegmentStart& start) {
                                         " is not defined in the specified schema"});
         }
     }
+    const std::string_view tag = !start.tag.empty()      ? start.tag
+                                 : definition == nullptr ? start.path
+                                                         : definition->GetTag();
+    RETURN_IF_ERROR(CheckTag(tag));
     pending_.Reset(definition);
-    if (definition == nullptr || !start.tag.empty()) {
-        RETURN_IF_ERROR(pending_.SetTag(start.tag.empty() ? start.path : start.tag));
-    }
+    RETURN_IF_ERROR(tag == pending_.Tag() ? 0 : pending_.SetTag(tag));
     if (!start.segmentName.empty()) {
         pending_.SetSegmentName(start.segmentName);
     }
@@ -85,6 +122,7 @@ int EdiWriter::WriteComplete(EdiSegment& segment, bool isTrailer) {
         RETURN_IF_ERROR(Flush());
         RETURN_IF_ERROR(CheckLevel(start));
     }
+    RETURN_IF_ERROR(CheckTag(segment.Tag()));
     const int number = segment.Number();
     segment.SetNumber(segmentNumber_++);
     const int code = WriteSegment(segment, !isTrailer);
@@ -99,6 +137,13 @@ void EdiWriter::BeginSegment() {
 
 int EdiWriter::Flush() {
     if (!HasPendingSegment()) {
+        return 0;
+    }
+    // HL7 messages may stand alone: a header around them without elements is not meant to be
+    // written.
+    if (pending_.ElementCount() == 0 && Standard().Id() == StandardId::Hl7 &&
+        Standard().Classify(pending_.Tag()) < Envelope::TransactionHeader) {
+        pending_.Reset();
         return 0;
     }
     // Handlers may start the next segment while this one goes out.
@@ -135,7 +180,7 @@ int EdiWriter::WriteSegment(const EdiSegment& segment, bool isData) {
 }
 
 int EdiWriter::ValidateSegment(const EdiSegment& segment) {
-    if (!WantsFindings()) {
+    if (!WantsFindings() || !IsValidated(segment)) {
         return 0;
     }
     RETURN_IF_ERROR(
@@ -143,13 +188,27 @@ int EdiWriter::ValidateSegment(const EdiSegment& segment) {
     return crossFieldValidation_ ? ValidateSegmentRules(segment, this) : 0;
 }
 
+SegmentLayout EdiWriter::LayoutOf(const EdiSegment& segment) const {
+    const EdiStandard& standard = Standard();
+    if (standard.Id() == StandardId::X12 &&
+        standard.IsTag(Envelope::InterchangeHeader, segment.Tag())) {
+        return SegmentLayout::X12Header;
+    }
+    if (standard.Id() == StandardId::Hl7 &&
+        standard.Classify(segment.Tag()) <= Envelope::TransactionHeader) {
+        return SegmentLayout::Hl7Header;
+    }
+    return standard.GetFixedTagLength() > 0 && standard.Delimiters().elementSeparator == 0
+               ? SegmentLayout::Record
+               : SegmentLayout::Delimited;
+}
+
 int EdiWriter::RenderSegment(const EdiSegment& segment, ByteString& out) {
-    // The first element of an HL7 header is the separator itself.
-    const bool beginsWithSeparator =
-        Standard().Id() == StandardId::Hl7 &&
-        Standard().Classify(segment.Tag()) <= Envelope::TransactionHeader;
-    return ::RenderSegment(segment, Standard().Delimiters(), beginsWithSeparator ? 1 : 0,
-                           includeEmptyElements_, out);
+    const int code = ::RenderSegment(segment, Standard().Delimiters(), LayoutOf(segment),
+                                     includeEmptyElements_, out);
+    // No setting would help then.
+    return code == kNoRepeatDelimiter.code && !AllowsRepetition() ? ReportFailure(kNoRepetition)
+                                                                  : code;
 }
 
 // Trailers are built from the headers as the host completed them.
@@ -157,8 +216,15 @@ void EdiWriter::NoteWritten(const EdiSegment& segment) {
     if (level_ != Level::None && segment.Tag() == HeaderOf(level_).Tag()) {
         HeaderOf(level_) = segment;
     }
-    if (Standard().Id() == StandardId::Hl7 &&
-        Standard().IsTag(Envelope::InterchangeTrailer, segment.Tag())) {
+    if (Standard().Id() != StandardId::Hl7) {
+        return;
+    }
+    const Envelope which = Standard().Classify(segment.Tag());
+    batches_ += which == Envelope::GroupHeader ? 1 : 0;
+    if (which == Envelope::GroupTrailer || which == Envelope::InterchangeTrailer) {
+        HeaderOf(Level::Group).Reset();
+    }
+    if (which == Envelope::InterchangeTrailer) {
         HeaderOf(Level::Interchange).Reset();
     }
 }
@@ -203,7 +269,7 @@ int EdiWriter::SkipElement() {
 
 int EdiWriter::StartRepetition() {
     RETURN_IF_ERROR(CheckSegmentStarted());
-    if (!Standard().AllowsRepetition()) {
+    if (!AllowsRepetition()) {
         return ReportFailure(kNoRepetition);
     }
     if (Standard().Delimiters().repetitionSeparator == 0) {
