@@ -1,0 +1,74 @@
+#include "auth/AuthText.h"
+
+#include <cstdarg>
+#include <cstdio>
+#include <utility>
+
+#include "crypto/publickey/Wiped.h"
+#include "crypto/symmetric/hash/BlockHash.h"
+
+int JoinParts(TextParts parts, ByteString& out) {
+    std::int64_t length = 0;
+    for (const std::string_view part : parts) {
+        length += std::ssize(part);
+    }
+    out.Wipe();
+    RETURN_IF_ERROR(out.Reserve(length));
+    return out.AppendAll(parts);
+}
+
+int EncodeBase64Line(TextParts parts, ByteString& out) {
+    SecretString bytes;
+    RETURN_IF_ERROR(JoinParts(parts, bytes));
+    out.Wipe();
+    return out.AppendBase64(bytes.Data(), bytes.Length());
+}
+
+int DecodeBase64Line(std::string_view text, ByteString& out) {
+    RETURN_IF_ERROR(out.Assign(text));
+    return out.Base64DecodeInPlace(false);
+}
+
+int Md5OfFields(TextParts fields, ByteString& digest) {
+    Wiped<Md5Context> md5;
+    bool first = true;
+    for (const std::string_view field : fields) {
+        if (!std::exchange(first, false)) {
+            md5.Update(":", 1);
+        }
+        md5.Update(field.data(), std::ssize(field));
+    }
+    return digest.Assign(md5.Final(), Md5Context::kDigestLength);
+}
+
+int Md5Hex(TextParts fields, ByteString& digits) {
+    SecretString digest;
+    RETURN_IF_ERROR(Md5OfFields(fields, digest));
+    digits.Wipe();
+    return digits.AppendHexLower(digest.Data(), digest.Length());
+}
+
+std::string HexText(std::string_view bytes) {
+    ByteString digits;
+    if (digits.AppendHexLower(bytes.data(), std::ssize(bytes)) != 0) {
+        throw std::bad_alloc();
+    }
+    return std::string(digits.View());
+}
+
+std::string FormatText(const char* format, ...) {
+    char text[1024];
+    va_list arguments;
+    va_start(arguments, format);
+    const int length = std::vsnprintf(text, sizeof text, format, arguments);
+    va_end(arguments);
+    return length < 0 ? "" : text;
+}
+
+AccountName::AccountName(std::string_view text) {
+    if (const std::size_t backslash = text.find('\\'); backslash != text.npos) {
+        domain = text.substr(0, backslash);
+        text.remove_prefix(backslash + 1);
+    }
+    user = text;
+}
