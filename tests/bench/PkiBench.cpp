@@ -2,9 +2,11 @@
 // Arguments choose rows by a part of their name.
 #include <cstdlib>
 
+#include <openssl/pkcs12.h>
 #include <openssl/x509v3.h>
 
 #include "bench/CryptoBench.h"
+#include "pki/keyfiles/StoreContents.h"
 #include "pki/x509/Fixtures.h"
 #include "pki/x509/PeerCertificate.h"
 
@@ -52,8 +54,31 @@ std::vector<CryptoBenchRow> CertificateRows() {
             ParseRow("parse EC certificate", CertificateDer("rich")), CheckPeerRow()};
 }
 
+// As OpenSSL writes it by default: PBES2 with AES-256, and 2048 iterations three times.
+CryptoBenchRow OpenPfxRow() {
+    std::ifstream file(TEST_DATA "/pki/keyfiles/rsa-openssl.pfx", std::ios::binary);
+    const std::string pfx(std::istreambuf_iterator<char>(file), {});
+    const auto ours = [pfx] {
+        StoreContents contents;
+        ByteString message;
+        Require(contents.Load({pfx, "secret"}, message, nullptr) == 0 &&
+                contents.Entries()[0].KeyAt(0)->HasPrivateKey());
+    };
+    const auto theirs = [pfx] {
+        const auto* bytes = reinterpret_cast<const unsigned char*>(pfx.data());
+        PKCS12* container = d2i_PKCS12(nullptr, &bytes, std::ssize(pfx));
+        EVP_PKEY* key = nullptr;
+        X509* certificate = nullptr;
+        Require(PKCS12_parse(container, "secret", &key, &certificate, nullptr) == 1);
+        X509_free(certificate);
+        EVP_PKEY_free(key);
+        PKCS12_free(container);
+    };
+    return {"open PFX", 0, ours, theirs};
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
-    RunBenchRows({CertificateRows()}, argc, argv);
+    RunBenchRows({CertificateRows(), {OpenPfxRow()}}, argc, argv);
 }

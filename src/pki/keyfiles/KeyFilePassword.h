@@ -12,7 +12,8 @@ class KeyFilePassword {
 public:
     static constexpr std::int64_t kMaxIterations = 10'000'000;
 
-    explicit KeyFilePassword(std::string_view text) : text_(text) {}
+    explicit KeyFilePassword(std::string_view text, std::int64_t iterationLimit = kMaxIterations)
+        : text_(text), iterationsLeft_(iterationLimit) {}
 
     std::string_view Text() const { return text_; }
 
@@ -32,6 +33,6 @@ public:
 
 private:
     std::string_view text_;
-    std::int64_t iterationsLeft_ = kMaxIterations;
+    std::int64_t iterationsLeft_;
     bool decrypted_ = false;
 };

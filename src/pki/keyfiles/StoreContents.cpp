@@ -27,7 +27,8 @@ int StoreContents::Recognise(const StoreInput& input, ByteString& message, ByteS
     Clear();
     message.Clear();
     RETURN_IF_ERROR(TakeContent(input, trace));
-    StoreRecogniser recogniser(input.password, message, trace);
+    StoreRecogniser recogniser(KeyFilePassword(input.password, input.iterationLimit), message,
+                               trace);
     RETURN_IF_ERROR(recogniser.Recognise(content_.View()));
     entries_ = recogniser.TakeEntries();
     type_ = IsFile() ? recogniser.Types().file : recogniser.Types().blob;

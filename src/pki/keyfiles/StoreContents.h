@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "pki/keyfiles/KeyFilePassword.h"
 #include "pki/keyfiles/StoreEntry.h"
 
 // The numbers are those of the hosts' store type properties.
@@ -40,6 +41,7 @@ struct StoreInput {
     std::string_view password{};
     // Whether a text of less than 1024 bytes that names a file stands for that file.
     bool mayNameFile = false;
+    std::int64_t iterationLimit = KeyFilePassword::kMaxIterations;  // of all its derivations
 };
 
 class StoreContents {

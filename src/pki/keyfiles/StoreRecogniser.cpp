@@ -38,7 +38,7 @@ int ReadCollection(const Reading& in) {
 
 int ReadContainer(const Reading& in) {
     auto container = std::make_shared<Pkcs12Container>();
-    const int code = container->Load(in.bytes, in.password.Text());
+    const int code = container->Load(in.bytes, in.password);
     if (code == kKeyBagUnreadable) {
         RETURN_IF_ERROR(in.message.AssignStr(kWrongStorePassword.text));
         return kWrongStorePassword.code;
@@ -270,7 +270,7 @@ int StoreRecogniser::ReadOtherFormats(std::string_view content) {
         RETURN_IF_ERROR(
             AppendTraceLine(trace_, {Outcome(code), format.isDer ? "binary ASN.1" : "ASCII",
                                      " input data as ", format.name, "."}));
-        if (code == 0 || code == kOutOfMemory.code || !message_.IsEmpty()) {
+        if (code == 0 || !message_.IsEmpty()) {
             types_ = format.types;
             return code;
         }

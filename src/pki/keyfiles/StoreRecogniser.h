@@ -28,7 +28,7 @@ public:
         ByteString& message;  // a reader that sets it ends the recognition
     };
 
-    StoreRecogniser(std::string_view password, ByteString& message, ByteString* trace)
+    StoreRecogniser(KeyFilePassword password, ByteString& message, ByteString* trace)
         : password_(password), message_(message), trace_(trace) {}
 
     [[nodiscard]] int Recognise(std::string_view content);

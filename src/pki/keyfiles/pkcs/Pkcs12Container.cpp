@@ -100,9 +100,9 @@ bool IsSequenceWithPadding(std::string_view bytes) {
 
 class Pkcs12Reader {
 public:
-    Pkcs12Reader(Pkcs12Container& container, std::string_view password, ByteString& errorText)
+    Pkcs12Reader(Pkcs12Container& container, KeyFilePassword& password, ByteString& errorText)
         : container_(container), password_(password), errorText_(errorText) {
-        if (Pkcs12PasswordFormsDiffer(password)) {
+        if (Pkcs12PasswordFormsDiffer(password.Text())) {
             forms_.push_back(Pkcs12PasswordForm::UnitPerByte);
         }
     }
@@ -126,7 +126,7 @@ private:
     int ReadKey(std::string_view der);
 
     Pkcs12Container& container_;
-    KeyFilePassword password_;
+    KeyFilePassword& password_;
     ByteString& errorText_;
     std::vector<Pkcs12PasswordForm> forms_{Pkcs12PasswordForm::Utf16};  // the likeliest first
     SecretString authenticatedSafe_;
@@ -310,7 +310,7 @@ void Pair(Pkcs12Container::Item& item, const KeyPtr& key) {
 
 }  // namespace
 
-int Pkcs12Container::Load(std::string_view bytes, std::string_view password) {
+int Pkcs12Container::Load(std::string_view bytes, KeyFilePassword& password) {
     RETURN_IF_ERROR(Pkcs12Reader(*this, password, errorText_).Parse(bytes));
     return bytes_.Replace(bytes);
 }

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "pki/keyfiles/KeyCompletion.h"
+#include "pki/keyfiles/KeyFilePassword.h"
 #include "pki/x509/X509Certificate.h"
 
 class Pkcs12Container {
@@ -21,7 +22,7 @@ public:
     // Into an empty container, which the caller discards after a failure.
     // 500 for a wrong password: a MAC that doesn't match, or a bag that doesn't decrypt. 271 for an
     // unknown algorithm or too many iterations. Else the codes of the DER codec.
-    [[nodiscard]] int Load(std::string_view bytes, std::string_view password);
+    [[nodiscard]] int Load(std::string_view bytes, KeyFilePassword& password);
     // Names the structure at which Load failed, where it has a name.
     const ByteString& ErrorText() const { return errorText_; }
 

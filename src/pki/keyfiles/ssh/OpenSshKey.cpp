@@ -17,6 +17,8 @@ using Kind = KeyMaterial::Kind;
 
 constexpr char kMagic[] = "openssh-key-v1";  // with its NUL
 constexpr std::uint32_t kRounds = 16;
+// So the most rounds that one key may have are about all that a whole store may have.
+constexpr std::int64_t kIterationsPerRound = 150;
 constexpr int kSaltLength = 16;
 constexpr int kBlockLength = 16;
 
@@ -52,6 +54,7 @@ int DecryptSection(const Envelope& envelope, KeyFilePassword& password, SecretSt
     RETURN_IF_ERROR(options.Assign(envelope.kdfOptions));
     RETURN_IF_ERROR(options.ReadText(salt));
     RETURN_IF_ERROR(options.ReadNumber(rounds));
+    RETURN_IF_ERROR(password.Spend(rounds * kIterationsPerRound));
     SecretString key, iv;
     RETURN_IF_ERROR(BcryptPbkdf(password.Text(), "bcrypt", salt, rounds, key, iv));
     const KeyedCipher cipher{CipherId::Aes, isCbc ? CipherMode::Cbc : CipherMode::Ctr, key.View(),

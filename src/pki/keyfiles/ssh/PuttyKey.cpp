@@ -95,8 +95,6 @@ int TakeLine(std::string_view& rest, PuttyFile& file) {
         ByteString digits;
         RETURN_IF_ERROR(digits.Assign(Trimmed(value)));
         return file.mac.AppendHexDecoded(digits.Data());
-    } else if (name == "Key-Derivation") {
-        return kKeyFileMalformed;  // of version 3: no password would help
     }
     return 0;
 }
@@ -215,6 +213,9 @@ int ReadPuttyKey(KeyMaterial& key, std::string_view text, std::string_view passw
     }
     if (!text.starts_with(kFileStart)) {
         return kKeyFileOtherForm;
+    }
+    if (text.find("\nKey-Derivation:") != std::string_view::npos) {
+        return kKeyFileMalformed;  // encrypted as version 3 does it: no password would help
     }
     PuttyFile file;
     while (!text.empty() && file.mac.IsEmpty()) {

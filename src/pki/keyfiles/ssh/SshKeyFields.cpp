@@ -31,8 +31,9 @@ int ReadCurvePoint(SshKeyPacket& packet, EcKeyParts& parts) {
     RETURN_IF_ERROR(packet.ReadText(curveName));
     RETURN_IF_ERROR(packet.ReadText(point));
     parts.curveId = FindSshCurve(curveName);
-    return IsPrimeCurve(parts.curveId) && parts.DecodePublicPoint(point) == 0 ? 0
-                                                                              : kKeyFileMalformed;
+    const bool isOnCurve =
+        IsPrimeCurve(parts.curveId) && parts.DecodePublicPoint(point) == 0 && parts.Check(true);
+    return isOnCurve ? 0 : kKeyFileMalformed;
 }
 
 }  // namespace
