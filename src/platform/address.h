@@ -17,6 +17,7 @@ struct Address {
     std::uint32_t scope = 0;               // the interface of a link-local IPv6 address
     std::array<std::uint8_t, 16> bytes{};  // in network order; IPv4 uses the first four
 
+    std::size_t Length() const { return family == Family::IPv6 ? 16 : 4; }
     // 0.0.0.0 or ::, which stands for "any" and for "none".
     bool IsUnspecified() const { return bytes == decltype(bytes){}; }
     bool IsSameHost(const Address& other) const {

@@ -80,6 +80,17 @@ public:
     // The peer has closed, or the connection has failed; bytes may still be unread.
     bool HasEnded() const { return state_.ended; }
 
+    // Without `to` it goes where the socket is connected to; `from` chooses an IPv4 source address.
+    std::uint32_t SendDatagram(std::string_view bytes, const Address* to, const Address* from);
+    struct Datagram {
+        std::size_t size = 0;
+        Address source;
+        Address destination;  // after SetReportDestination, for IPv4
+    };
+    // 10035 when there is none, 10040 for one that the buffer cuts, and after SetReportRefusals
+    // 10054 when an earlier one met a closed port.
+    std::uint32_t ReceiveDatagram(std::span<char> buffer, Datagram* datagram);
+
     std::uint32_t LocalAddress(Address* address) const;
 
     std::uint32_t SetDualStack(bool on);
@@ -95,6 +106,13 @@ public:
     // These two end the system's own tuning of the buffer.
     std::uint32_t SetReceiveBuffer(int bytes);
     std::uint32_t SetSendBuffer(int bytes);
+
+    std::uint32_t SetReportRefusals();
+    std::uint32_t SetReportDestination();
+    std::uint32_t SetBroadcast(bool on);
+    std::uint32_t SetDontFragment();
+    std::uint32_t SetTimeToLive(int hops);
+    std::uint32_t SetTypeOfService(int value);
 
 private:
     struct State {
@@ -116,6 +134,7 @@ private:
     std::uint32_t TurnClientAway();
     void DiscardUnread();
     std::uint32_t SetOption(int level, int name, int value);
+    std::uint32_t SetIpOption(int ipv4Name, int ipv6Name, int value);
 
     int descriptor_ = -1;
     int spare_ = -1;  // a listener's reserve for the time when there are no descriptors
