@@ -1,5 +1,8 @@
 #include "net/proxy/FirewallSettings.h"
 
+#include "platform/user_proxy.h"
+#include "runtime/text/TextHelpers.h"
+
 namespace {
 
 constexpr std::size_t kLongestCredential = 255;
@@ -51,6 +54,26 @@ void FirewallSettings::SetAutoDetect(bool on) {
     host_.clear();
     address_ = {};
     port = 0;
+    if (on) {
+        const std::string servers = platform::ReadUserProxy().servers;
+        if (!TakeUserProxy(servers, "https=", FirewallType::Tunnel)) {
+            TakeUserProxy(servers, "socks=", FirewallType::Socks5);
+        }
+    }
+}
+
+bool FirewallSettings::TakeUserProxy(const std::string& servers, std::string_view key,
+                                     FirewallType type) {
+    const std::size_t start = servers.find(key);
+    if (start == servers.npos) {
+        return false;
+    }
+    const std::size_t host = start + key.size(), colon = servers.find(':', host);
+    type_ = type;
+    // A name that cannot be resolved fails the connect, which must not go past the proxy.
+    (void)SetHost(servers.substr(host, colon - host));
+    port = StrToInt(servers.c_str() + colon + 1);
+    return true;
 }
 
 void FirewallSettings::Bypass() {

@@ -43,7 +43,7 @@ public:
     const ByteString& User() const { return user_; }
     const ByteString& Password() const { return password_; }
 
-    // Clears host and port.
+    // Clears host and port. On, it then takes the user's proxy for HTTPS, or else that for SOCKS.
     void SetAutoDetect(bool on);
     bool GetAutoDetect() const { return autoDetect_; }
 
@@ -51,6 +51,8 @@ public:
     void Bypass();
 
 private:
+    bool TakeUserProxy(const std::string& servers, std::string_view key, FirewallType type);
+
     FirewallType type_ = FirewallType::None;
     bool autoDetect_ = false;
     std::string host_;

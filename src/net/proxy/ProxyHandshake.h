@@ -29,6 +29,12 @@ struct ProxyStep {
     // Failed: the socket's error text, and that of the Error event where it is another.
     std::string errorText;
     std::string eventText;
+
+    // Add to the request and to its copy; without memory the step fails.
+    void Send(std::string_view bytes);
+    void SendSecret(std::string_view bytes);
+    // The first failure counts.
+    void Fail(std::string_view text, std::string_view textOfEvent = {});
 };
 
 class ProxyHandshake {

@@ -1,0 +1,38 @@
+#include "net/proxy/ProxyAuthenticator.h"
+
+#include "net/TcpSocket.h"
+
+namespace {
+
+class BasicAuthenticator final : public ProxyAuthenticator {
+public:
+    explicit BasicAuthenticator(const FirewallSettings& proxy)
+        : user_(proxy.User().View()), password_(proxy.Password().View()) {}
+
+    std::string_view Scheme() const override { return "Basic"; }
+
+    int Respond(std::string_view /*challenge*/, Answer& answer) override {
+        if (user_.empty() && password_.IsEmpty()) {
+            return 0;
+        }
+        SecretString pair;
+        RETURN_IF_ERROR(pair.Reserve(std::ssize(user_) + 1 + password_.Length()));
+        RETURN_IF_ERROR(pair.AppendAll({user_, ":", password_.View()}));
+        RETURN_IF_ERROR(answer.value.Assign("Basic "));
+        return answer.value.AppendBase64(pair.Data(), pair.Length());
+    }
+
+private:
+    const std::string user_;
+    const SecretString password_;
+};
+
+}  // namespace
+
+std::unique_ptr<ProxyAuthenticator> CreateProxyAuthenticator(TcpSocket& socket,
+                                                             const std::string& /*authority*/) {
+    if (socket.Firewall().GetFirewallType() == FirewallType::Tunnel) {
+        return std::make_unique<BasicAuthenticator>(socket.Firewall());
+    }
+    return nullptr;
+}

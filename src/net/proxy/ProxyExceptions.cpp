@@ -1,0 +1,64 @@
+#include "net/proxy/ProxyExceptions.h"
+
+#include <algorithm>
+#include <string>
+
+#include "platform/user_proxy.h"
+#include "runtime/text/TextHelpers.h"
+
+namespace {
+
+std::string Normalized(std::string_view text) {
+    std::string lower(Trimmed(text));
+    std::ranges::transform(lower, lower.begin(), ToLowerAscii);
+    return lower;
+}
+
+// Not WildcardMatch: the brackets of an IPv6 address are no set.
+bool MatchesHost(std::string_view pattern, std::string_view host) {
+    std::size_t star = pattern.find('*');
+    if (star == pattern.npos || !host.starts_with(pattern.substr(0, star))) {
+        return pattern == host;
+    }
+    host.remove_prefix(star);
+    pattern.remove_prefix(star + 1);
+    while ((star = pattern.find('*')) != pattern.npos) {
+        const std::size_t found = host.find(pattern.substr(0, star));
+        if (found == host.npos) {
+            return false;
+        }
+        host.remove_prefix(found + star);
+        pattern.remove_prefix(star + 1);
+    }
+    return host.ends_with(pattern);
+}
+
+bool MatchesPort(std::string_view entry, int port) {
+    std::uint64_t number = 0;
+    return port > 0 && ParseDecimalU64(entry, number) && number == static_cast<std::uint64_t>(port);
+}
+
+}  // namespace
+
+bool IsProxyException(std::string_view list, std::string_view host, int port,
+                      std::string_view scheme) {
+    const std::string name = Normalized(host);
+    std::string prefix = Normalized(scheme);
+    if (!prefix.empty() && !prefix.ends_with("://")) {
+        prefix += "://";
+    }
+    while (!list.empty()) {
+        const std::size_t end = std::min(list.find(';'), list.size());
+        const std::string entry = Normalized(list.substr(0, end));
+        list.remove_prefix(std::min(end + 1, list.size()));
+        if (!entry.empty() && (entry == prefix || MatchesPort(entry, port) || name.empty() ||
+                               MatchesHost(entry, name))) {
+            return true;
+        }
+    }
+    return false;
+}
+
+bool IsSystemProxyBypassed(std::string_view host, int port, std::string_view scheme) {
+    return IsProxyException(platform::ReadUserProxy().exceptions, host, port, scheme);
+}
