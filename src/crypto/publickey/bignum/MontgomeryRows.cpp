@@ -1,5 +1,7 @@
 #include "crypto/publickey/bignum/MontgomeryRows.h"
 
+#include <cstring>
+
 #include "crypto/symmetric/cpu.h"
 
 namespace {
@@ -24,21 +26,20 @@ constexpr MontgomeryRow kMontgomeryPortable = {64, PortableShape, PortableMultip
 
 void ReadMontgomeryTable(Limb* out, const Limb* table, std::size_t digits, Limb index) {
     // Two limbs for each vector, which every processor of today has registers for.
-    using Pair = Limb __attribute__((vector_size(16), aligned(8), may_alias));
+    using Pair = Limb __attribute__((vector_size(16)));
     for (std::size_t i = 0; i < digits; i += 8) {
         Pair found[4] = {};
         for (std::size_t entry = 0; entry < kMontgomeryTableSize; entry++) {
-            const auto* pairs = reinterpret_cast<const Pair*>(table + entry * digits + i);
+            const Limb* limbs = table + entry * digits + i;
             const Limb mask = MaskIfEqual(entry, index);
 #pragma GCC unroll 4
             for (int j = 0; j < 4; j++) {
-                found[j] |= pairs[j] & mask;
+                Pair pair;
+                std::memcpy(&pair, limbs + 2 * j, sizeof pair);
+                found[j] |= pair & mask;
             }
         }
-#pragma GCC unroll 4
-        for (int j = 0; j < 4; j++) {
-            reinterpret_cast<Pair*>(out + i)[j] = found[j];
-        }
+        std::memcpy(out + i, found, sizeof found);
     }
 }
 

@@ -39,7 +39,7 @@ constexpr std::size_t WindowCount(std::size_t bits, std::size_t width) {
 // the table is read. Entries are nothing but limbs.
 template <class Entry>
 void ReadSecretEntry(Entry& out, const Entry* table, std::size_t size, Limb magnitude) {
-    using Block = Limb __attribute__((vector_size(16), aligned(8), may_alias));
+    using Block = Limb __attribute__((vector_size(16)));
     using Lanes = std::int32_t __attribute__((vector_size(16)));
     constexpr std::size_t kBlocks = sizeof(Entry) / sizeof(Block);
     constexpr bool kHasRest = sizeof(Entry) % sizeof(Block) != 0;
@@ -50,14 +50,16 @@ void ReadSecretEntry(Entry& out, const Entry* table, std::size_t size, Limb magn
     for (std::size_t i = 0; i < size; i++) {
         current += 1;
         const Block mask = reinterpret_cast<Block>(current == wanted);
-        const auto* blocks = reinterpret_cast<const Block*>(table + i);
+        const auto* entry = reinterpret_cast<const char*>(table + i);  // aligned for limbs only
 #pragma GCC unroll 16
         for (std::size_t j = 0; j < kBlocks; j++) {
-            found[j] |= blocks[j] & mask;
+            Block block;
+            std::memcpy(&block, entry + j * sizeof block, sizeof block);
+            found[j] |= block & mask;
         }
         if constexpr (kHasRest) {
             Limb last;
-            std::memcpy(&last, blocks + kBlocks, sizeof last);
+            std::memcpy(&last, entry + sizeof found, sizeof last);
             rest |= last & mask[0];
         }
     }
