@@ -53,24 +53,10 @@ void ComponentInstance::FillSlot(EventFrame& frame, std::size_t position, EventP
     }
 }
 
-int ComponentInstance::OnEvent(const EventType& type, std::span<EventArgument> arguments) {
-    const auto found = std::ranges::find(type_.events, &type);
-    if (callback_ == nullptr || found == type_.events.end()) {
-        return 0;
-    }
-    EventFrame frame;
-    const std::size_t count = std::min(arguments.size(), EventFrame::kMaxParameters);
-    for (std::size_t i = 0; i < count; ++i) {
-        FillSlot(frame, i, type.parameters[i].kind, arguments[i]);
-    }
-    frame.slots[count] = nullptr;
-    frame.lengths[count] = 0;
-
-    const int index = static_cast<int>(found - type_.events.begin()) + 1;
-    const int code =
-        callback_(callbackParameter_, index, static_cast<int>(count), frame.slots, frame.lengths);
-
-    for (std::size_t i = 0; i < count; ++i) {
+// Takes what the handler has changed.
+void ComponentInstance::ReadSlots(EventFrame& frame, const EventType& type,
+                                  std::span<EventArgument> arguments) {
+    for (std::size_t i = 0; i < arguments.size(); ++i) {
         switch (type.parameters[i].kind) {
             case EventParameterKind::IntegerInOut:
             case EventParameterKind::BooleanInOut:
@@ -88,6 +74,35 @@ int ComponentInstance::OnEvent(const EventType& type, std::span<EventArgument> a
             default:
                 break;
         }
+    }
+}
+
+int ComponentInstance::OnEvent(const EventType& type, std::span<EventArgument> arguments) {
+    const auto found = std::ranges::find(type_.events, &type);
+    if (callback_ == nullptr || found == type_.events.end()) {
+        return 0;
+    }
+    EventFrame frame;
+    const std::size_t count = std::min(arguments.size(), EventFrame::kMaxParameters);
+    bool isPlain = true;
+    for (std::size_t i = 0; i < count; ++i) {
+        if (type.parameters[i].kind == EventParameterKind::Text && !wideEvents_) {
+            frame.slots[i] = const_cast<char*>(arguments[i].Text());
+            frame.lengths[i] = 0;
+        } else {
+            FillSlot(frame, i, type.parameters[i].kind, arguments[i]);
+            isPlain = false;
+        }
+    }
+    frame.slots[count] = nullptr;
+    frame.lengths[count] = 0;
+
+    const int index = static_cast<int>(found - type_.events.begin()) + 1;
+    const int code =
+        callback_(callbackParameter_, index, static_cast<int>(count), frame.slots, frame.lengths);
+
+    if (!isPlain) {
+        ReadSlots(frame, type, arguments.first(count));
     }
     const bool unhandled = code != 0 && *engine_->EventErrorText() == 0;
     return unhandled ? ReportHandlerError(type, arguments, code) : code;

@@ -73,14 +73,11 @@ ComponentInstance::~ComponentInstance() {
     engine_->SetSink(nullptr);
 }
 
-void ComponentInstance::Enter(ComponentInstance* instance) {
-    if (instance->mailbox_ != nullptr) {
-        instance->mailbox_->Hold();
-    }
-    ++instance->depth_;
+void ComponentInstance::HoldMailbox() {
+    mailbox_->Hold();
 }
 
-void ComponentInstance::Leave(ComponentInstance* instance) {
+void ComponentInstance::LeaveAndRelease(ComponentInstance* instance) {
     platform::Mailbox* mailbox = instance->mailbox_.get();
     std::shared_ptr<platform::Mailbox> survivor;
     if (--instance->depth_ == 0 && instance->destroyed_) {
@@ -122,7 +119,22 @@ bool ComponentInstance::IndexIsValid(const PropertyRow& row, int index) const {
 
 // --- Properties ---
 
+// Hosts read texts and integers by the million, and most tables count from 1 without a gap.
 void* ComponentInstance::Get(int propertyId, int index, int* length, std::int64_t* value) {
+    const std::size_t place = static_cast<std::size_t>(propertyId) - 1;
+    if (place >= type_.properties.size()) {
+        return GetAny(propertyId, index, length, value);
+    }
+    const PropertyRow& row = type_.properties[place];
+    if (row.id != propertyId || row.getSlot == nullptr) {
+        return GetAny(propertyId, index, length, value);
+    }
+    engine_->SetLastErrorCode(0);
+    return IndexIsValid(row, index) ? row.getSlot(*engine_, index)
+                                    : GetAny(propertyId, index, length, value);
+}
+
+void* ComponentInstance::GetAny(int propertyId, int index, int* length, std::int64_t* value) {
     const TextForm form = DecodeId(propertyId);
     if (propertyId == QUORVELEDI_PROPERTY_VERSION) {
         return ToSlot(kVersion);
@@ -149,7 +161,7 @@ void* ComponentInstance::Get(int propertyId, int index, int* length, std::int64_
     }
     switch (row->kind) {
         case ValueKind::Text:
-            return GetText(*row, form, result);
+            return form == TextForm::Wide ? GetWideText(*row, result) : ToSlot(result.text);
         case ValueKind::Bytes:
             return GetBytes(*row, form, result, length);
         case ValueKind::Int64:
@@ -162,10 +174,7 @@ void* ComponentInstance::Get(int propertyId, int index, int* length, std::int64_
     }
 }
 
-void* ComponentInstance::GetText(const PropertyRow& row, TextForm form, const Value& value) {
-    if (form != TextForm::Wide) {
-        return ToSlot(value.text);
-    }
+void* ComponentInstance::GetWideText(const PropertyRow& row, const Value& value) {
     return ToSlot(ConvertToWide(value.text, engine_->GetCodePage(), wideProperties_[row.id]));
 }
 

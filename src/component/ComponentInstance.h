@@ -35,17 +35,31 @@ public:
     // Calls are counted, because a handler may destroy the instance that is calling it: the
     // instance then falls silent, and the outermost call deletes it on its return. A call holds
     // the engine's mailbox, if it has one: the thread that created it may be delivering to it.
-    static void Enter(ComponentInstance* instance);
-    static void Leave(ComponentInstance* instance);
+    static void Enter(ComponentInstance* instance) {
+        if (instance->mailbox_ != nullptr) {
+            instance->HoldMailbox();
+        }
+        ++instance->depth_;
+    }
+    static void Leave(ComponentInstance* instance) {
+        if (instance->mailbox_ == nullptr && !instance->destroyed_) {
+            --instance->depth_;
+        } else {
+            LeaveAndRelease(instance);
+        }
+    }
     static void Destroy(ComponentInstance* instance);
 
 private:
     enum class TextForm { Plain, Wide, BytesAsWide };
     struct EventFrame;
 
+    void HoldMailbox();
+    static void LeaveAndRelease(ComponentInstance* instance);
     static TextForm DecodeId(int& id);
     bool IndexIsValid(const PropertyRow& row, int index) const;
-    void* GetText(const PropertyRow& row, TextForm form, const Value& value);
+    [[gnu::noinline]] void* GetAny(int propertyId, int index, int* length, std::int64_t* value);
+    void* GetWideText(const PropertyRow& row, const Value& value);
     void* GetBytes(const PropertyRow& row, TextForm form, const Value& value, int* length);
     int LoadPropertyValue(const PropertyRow& row, TextForm form, const void* slot, int length,
                           EventString& converted, Value& value) const;
@@ -60,6 +74,8 @@ private:
 
     void FillSlot(EventFrame& frame, std::size_t position, EventParameterKind kind,
                   EventArgument& argument) const;
+    static void ReadSlots(EventFrame& frame, const EventType& type,
+                          std::span<EventArgument> arguments);
     int ReportHandlerError(const EventType& failed, std::span<EventArgument> arguments, int code);
 
     const ComponentType& type_;

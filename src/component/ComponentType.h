@@ -45,7 +45,7 @@
 
 enum class ValueKind : std::uint8_t { None, Text, Bytes, Integer, Boolean, Int64, Stream };
 
-// One value between the host's slots and an engine: texts and bytes by pointer and length.
+// One value between the host's slots and an engine: texts by pointer, bytes with their length.
 struct Value {
     const char* text = nullptr;
     std::int64_t length = 0;
@@ -69,6 +69,8 @@ struct PropertyRow {
     int (*get)(ObjectBase& engine, int index, Value& value);        // null: write only
     int (*set)(ObjectBase& engine, int index, const Value& value);  // null: read only
     const char* summary;                                            // for the reference pages
+    // The same as `get` for an 8-bit text or an integer, which cannot fail: what the host receives.
+    void* (*getSlot)(ObjectBase& engine, int index) = nullptr;
 };
 
 inline constexpr int kMaxArguments = 8;
@@ -146,7 +148,6 @@ void Store(const T& from, Value& value) {
         value.length = from.Length();
     } else if constexpr (std::is_same_v<T, const char*>) {
         value.text = from == nullptr ? kEmptyText : from;
-        value.length = static_cast<std::int64_t>(std::string_view(value.text).size());
     } else if constexpr (std::is_same_v<T, std::string_view>) {
         value.text = from.data() == nullptr ? kEmptyText : from.data();
         value.length = static_cast<std::int64_t>(from.size());
@@ -213,6 +214,14 @@ int CallGetter(ObjectBase& engine, [[maybe_unused]] int index, Value& value) {
     }
 }
 
+template <auto kGetter, bool kIndexed>
+void* GetSlot(ObjectBase& engine, int index) {
+    Value value;
+    (void)CallGetter<kGetter, kIndexed>(engine, index, value);
+    return GetterKind<kGetter>() == ValueKind::Text ? const_cast<char*>(value.text)
+                                                    : reinterpret_cast<void*>(value.number);
+}
+
 template <auto kSetter, bool kIndexed>
 int CallSetter(ObjectBase& engine, [[maybe_unused]] int index, const Value& value) {
     using Traits = MemberTraits<decltype(kSetter)>;
@@ -239,6 +248,10 @@ constexpr PropertyRow MakeProperty(int id, const char* name, const IndexRange* r
                                    const char* summary) {
     PropertyRow row{id,      name,   GetterKind<kGetter>(), range, &CallGetter<kGetter, kIndexed>,
                     nullptr, summary};
+    if constexpr (GetterKind<kGetter>() == ValueKind::Text ||
+                  GetterKind<kGetter>() == ValueKind::Integer) {
+        row.getSlot = &GetSlot<kGetter, kIndexed>;
+    }
     if constexpr (!std::is_same_v<decltype(kSetter), std::nullptr_t>) {
         row.set = &CallSetter<kSetter, kIndexed>;
     }
