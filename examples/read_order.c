@@ -1,6 +1,27 @@
 /* Reads a purchase order with its schema, and prints what is in it and what is wrong with it. */
 #include <quorveledi.h>
 #include <stdio.h>
+#include <string.h>
+
+/* A finding about a value comes twice: when its segment gets its place in the schema, and after the
+   segment's event. This keeps those of the latest segment. */
+static int IsNewFinding(int segment, const char* text) {
+    static char seen[16][256];
+    static int count, seenIn;
+    if (segment != seenIn) {
+        seenIn = segment;
+        count = 0;
+    }
+    for (int i = 0; i < count; ++i) {
+        if (strcmp(seen[i], text) == 0) {
+            return 0;
+        }
+    }
+    if (count < 16) {
+        snprintf(seen[count++], sizeof seen[0], "%s", text);
+    }
+    return 1;
+}
 
 static int OnEvent(void* parameter, int event, int count, void* values[], int lengths[]) {
     (void)parameter, (void)count, (void)lengths;
@@ -15,7 +36,9 @@ static int OnEvent(void* parameter, int event, int count, void* values[], int le
             printf("  %s\n", (char*)values[0]);
             break;
         case QUORVELEDI_X12READER_ON_WARNING:
-            printf("  ! segment %d: %s\n", QUORVELEDI_TO_INT(values[2]), (char*)values[1]);
+            if (IsNewFinding(QUORVELEDI_TO_INT(values[2]), values[1])) {
+                printf("  ! segment %d: %s\n", QUORVELEDI_TO_INT(values[2]), (char*)values[1]);
+            }
             break;
     }
     return 0;
@@ -32,6 +55,11 @@ int main(void) {
         QuorvelEDI_X12Reader_Set(reader, QUORVELEDI_X12READER_INPUT_FILE, 0, "purchase_order.x12",
                                  0);
         code = QuorvelEDI_X12Reader_Do(reader, QUORVELEDI_X12READER_DO_PARSE, 0, NULL, NULL, NULL);
+    }
+    /* Parse also answers 0 for a document that is cut off. */
+    if (code == 0) {
+        code = QuorvelEDI_X12Reader_Do(reader, QUORVELEDI_X12READER_DO_CHECK_END_OF_INPUT, 0, NULL,
+                                       NULL, NULL);
     }
     if (code != 0) {
         fprintf(stderr, "error %d: %s\n", code, QuorvelEDI_X12Reader_GetLastError(reader));

@@ -19,7 +19,9 @@ constexpr PropertyRow kProperties[] = {
     Property<&ReaderCore::FullSegment>(3, "FullSegment",
                                        "Inside an event, the text of its segment as it was read"),
     Property<&ReaderCore::GetInputData, &ReaderCore::SetInputData>(
-        4, "InputData", "The text that Parse reads when no InputFile is named"),
+        4, "InputData",
+        "The text that Parse reads when no InputFile is named; its last segment needs its "
+        "terminator"),
     Property<&ReaderCore::GetInputFile, &ReaderCore::SetInputFile>(
         5, "InputFile", "Path of the file that Parse reads"),
     Property<&ReaderCore::BytesParsed>(6, "BytesParsed",
@@ -86,7 +88,8 @@ constexpr MethodRow kMethods[] = {
                                           "Lists the loops and segments of the loaded schemas"),
     Method<&ReaderCore::DumpAll>(5, "DumpDOM", {"text"}, "Shows the document tree"),
     Method<&ReaderCore::CheckEndOfInput>(
-        6, "CheckEndOfInput", {}, "Fails when the input ended inside a segment or an envelope"),
+        6, "CheckEndOfInput", {},
+        "Fails when the input ended inside a segment, or an envelope never got its trailer"),
     MissingMethod<702>(7),
     Method<&ReaderCore::HasXPath>(8, "HasXPath", {"path", "found"},
                                   "Tells whether the document tree has such a node"),
@@ -94,7 +97,8 @@ constexpr MethodRow kMethods[] = {
                                     "Loads the schema of one or more documents"),
     Method<&ReaderCore::Parse>(
         11, "Parse", {},
-        "Reads InputFile from its start; else InputData, as the next part of one document"),
+        "Reads InputFile from its start; else InputData, as the next part of one document. 0 does "
+        "not mean that the input is complete: call CheckEndOfInput"),
     Method<&ReaderCore::Reset>(12, "Reset", {},
                                "Forgets input and document; schemas and most settings stay"),
     Method<&ReaderCore::TrySelectPath>(14, "TrySetXPath", {"path", "found"},
