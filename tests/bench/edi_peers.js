@@ -20,7 +20,15 @@ if (parser === 'x12-parser') {
   edifact.onCloseSegment = () => count++;
   edifact.updateCharset('UNOC');
   const stream = fs.createReadStream(path, {encoding: 'latin1'});
-  stream.on('data', (text) => edifact.write(text));
+  // It cannot take a piece that ends with a release character.
+  let held = '';
+  stream.on('data', (piece) => {
+    const text = held + piece;
+    let end = text.length;
+    while (text[end - 1] === '?') end--;
+    held = text.slice(end);
+    edifact.write(held ? text.slice(0, end) : text);
+  });
   stream.on('end', () => { edifact.end(); done(start, count); });
 } else {
   const {Parser} = require('simple-hl7');

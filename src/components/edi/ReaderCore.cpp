@@ -91,11 +91,6 @@ EdiElement ReaderCore::ElementAt(int index) {
     return segment == nullptr ? EdiElement() : segment->GetElement(index);
 }
 
-int ReaderCore::GetElementCount() {
-    const EdiSegment* segment = CurrentSegment();
-    return segment == nullptr ? 0 : segment->ElementCount();
-}
-
 const char* ReaderCore::GetElementName(int index) {
     EdiSegment* segment = CurrentSegment();
     if (segment == nullptr) {
@@ -104,11 +99,6 @@ const char* ReaderCore::GetElementName(int index) {
     segment->SetUseSchemaNames(UsesSchemaIds());
     const EdiElement element = segment->GetElement(index);
     return element ? TextOf(element.GetName()) : "";
-}
-
-const char* ReaderCore::GetElementValue(int index) {
-    const EdiElement element = ElementAt(index);
-    return element ? TextOf(element.Value()) : "";
 }
 
 const char* ReaderCore::GetElementDataType(int index) {

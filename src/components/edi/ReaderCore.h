@@ -21,9 +21,15 @@ public:
     const ByteString& GetTransactionCode();
 
     // --- Elements of the current segment ---
-    int GetElementCount();
+    int GetElementCount() {
+        const EdiSegment* segment = CurrentSegment();
+        return segment == nullptr ? 0 : segment->ElementCount();
+    }
     const char* GetElementName(int index);
-    const char* GetElementValue(int index);
+    const char* GetElementValue(int index) {
+        return index >= 0 && index < GetElementCount() ? CurrentSegment()->ValueAt(index).data()
+                                                       : "";
+    }
     const char* GetElementDataType(int index);
     const char* GetElementDescription(int index);
     const char* GetElementSchemaName(int index);

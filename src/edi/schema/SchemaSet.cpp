@@ -45,6 +45,9 @@ void SchemaSet::RegisterTransactionSet(std::shared_ptr<const SchemaTransactionSe
 
 std::shared_ptr<const SchemaTransactionSet> SchemaSet::FindTransactionSet(
     const EdiStandard& standard, std::string_view docType) const {
+    if (entries_.empty()) {
+        return nullptr;
+    }
     const auto find = [this](auto matches) -> std::shared_ptr<const SchemaTransactionSet> {
         const auto found = std::find_if(entries_.begin(), entries_.end(), matches);
         return found == entries_.end() ? nullptr : found->set;

@@ -304,6 +304,8 @@ TEST(EdiParserTest, KeepsHl7MessagesApart) {
             // Lines without a field separator
             {a + "\rcells were excluded\rZZ\r", "<FHS <MSH PID[A] cellswereexcluded[] >TXE >FTS"},
             {"FHS|^~\\&\rBHS|^~\\&\r" + b + "BTS\rFTS", "<FHS <BHS <MSH PID[B] >TXE >BTS >FTS"},
+            {msh + "\nPID|A" + '\0' + "B" + kNuls + "\n" + b,
+             "<FHS <MSH PID[A] B[] >TXE <MSH PID[B] >TXE >FTS"},
             // Batches
             {"FHS|^~\\&\rBHS|^~\\&\r" + b + "BTS|1\nBHS|^~\\&\r" + b + "BTS|\rFTS|2\r",
              "<FHS <BHS <MSH PID[B] >TXE >BTS <BHS <MSH PID[B] >TXE >BTS >FTS"},
@@ -319,6 +321,25 @@ TEST(EdiParserTest, KeepsHl7MessagesApart) {
             {msh + "\rORC|1\r" + msh + "\r", "<FHS <MSH ORC[1] !30 >TXE <MSH >TXE >FTS",
              SchemaText::Parse("MSH L[0,9]{ORC NTE? OBR}")},
         });
+}
+
+TEST(EdiParserTest, JoinsHl7FieldsWithTheBackslashesThatTheyCameWith) {
+    class Values : public ParserLog {
+    public:
+        using ParserLog::ParserLog;
+        int StartTransaction(EdiSegment& s) override { return Keep(s.ValueAt(2)); }
+        int Segment(EdiSegment& s) override { return Keep(s.ValueAt(0)); }
+        int Keep(std::string_view value) {
+            values.emplace_back(value);
+            return 0;
+        }
+        std::vector<std::string> values;
+    };
+    for (const std::string field : {R"(C:\temp\a^b\P\)", R"(1\2^a\T\b)", R"(a\E\b^c)"}) {
+        Values log(StandardId::Hl7);
+        EXPECT_EQ(log.Parse("MSH|^~\\&|" + field + "||||||ACK|1|P|2.5\rNTE|" + field + "|X\r"), 0);
+        EXPECT_EQ(log.values, std::vector({field, field}));
+    }
 }
 
 TEST(EdiParserTest, ReadsNoInterchangeWithoutItsHeader) {

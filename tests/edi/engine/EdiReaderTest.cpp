@@ -214,6 +214,29 @@ TEST(EdiReaderTest, RemembersWhatNeverGotItsTrailer) {
     }
 }
 
+TEST(EdiReaderTest, ChecksWithASchemaInTheShapeOfPublishedOnes) {
+    static constexpr struct {
+        const char *segments, *finding;
+    } kCases[] = {
+        {"IMD+AB+:CD'QTY+-12.34'", ""},
+        {"IMD+ABC'QTY+1'", "Value for field IMD01 has length (3) outside of range [2,2]."},
+        {"IMD++:C'QTY+1'", "Value for field C27302 has length (1) outside of range [2,2]."},
+        {"QTY+1'IMD+AB'",
+         "The segment UNT with tag UNT is required, but was not found.(Error processing segment: "
+         "IMD)"},
+    };
+    for (const auto& c : kCases) {
+        TestReader reader;
+        ASSERT_EQ(reader.SelectStandard(static_cast<int>(StandardId::Edifact)), 0);
+        ASSERT_EQ(reader.LoadSchema(TEST_DATA "/edi/schemas/orders.xsd"), 0)
+            << reader.LastErrorText();
+        reader.Configure("StrictSchemaValidation=Fail");
+        const int code = reader.ParseText("UNB+UNOC:3+A+B+260709:1200+7'UNH+1+ORDERS:D:96A:UN'" +
+                                          std::string(c.segments) + "UNT+4+1'UNZ+1+7'");
+        EXPECT_STREQ(code == 0 ? "" : reader.LastErrorText(), c.finding) << c.segments;
+    }
+}
+
 TEST(EdiReaderTest, StandardsWithoutTrailersNeedNone) {
     TestReader reader;
     ASSERT_EQ(reader.SelectStandard(static_cast<int>(StandardId::Hl7)), 0);
@@ -300,6 +323,39 @@ TEST(EdiReaderTest, SelectsAndShowsNodes) {
         "    </TX>\r\n"
         "  </FG>\r\n"
         "</IX>\r\n");
+}
+
+// With a search from the start for each step, these loops would not end in the time of a test.
+TEST(EdiReaderTest, LoopsOverComponentsAndTransactionsAreLinear) {
+    constexpr int kComponents = 1000000;
+    constexpr int kTransactions = 100000;
+    std::string input = std::string(kIsa) + "ST*850*0~WAV*0";
+    for (int i = 1; i < kComponents; ++i) {
+        input += ":" + std::to_string(i);
+    }
+    input += "~SE*3*0~";
+    for (int i = 1; i < kTransactions; ++i) {
+        input += "ST*850*" + std::to_string(i) + "~SE*2*" + std::to_string(i) + "~";
+    }
+    TestReader reader;
+    reader.SetSink(nullptr);
+    ASSERT_EQ(reader.ParseText(input), 0);
+
+    ASSERT_EQ(reader.SetXPath("/IX/TX/WAV"), 0);
+    EdiSegment& wave = *reader.CurrentSegment();
+    for (int i = 0; i < wave.GetElement(0).ComponentCount(); ++i) {
+        ASSERT_EQ(wave.SelectComponent(0, i), 0);
+        ASSERT_EQ(wave.GetElement(0).GetComponent(i).Value(), std::to_string(i));
+    }
+    EXPECT_EQ(wave.SelectedComponent(0), kComponents - 1);
+    for (int i = 0; i < kTransactions; ++i) {
+        ASSERT_EQ(reader.SetXPath(("/IX/TX[" + std::to_string(i + 1) + "]").c_str()), 0);
+        ASSERT_EQ(reader.CurrentSegment()->ValueAt(1), std::to_string(i));
+        for (const char* other : {"A", "B", "C", "D", "E", "F", "G", "H", "I"}) {
+            ASSERT_EQ(reader.Tree().FindChild(*reader.Tree().Selected()->Parent(), other, 1, false),
+                      nullptr);
+        }
+    }
 }
 
 TEST(EdiReaderTest, AnswersItsSettings) {

@@ -33,6 +33,12 @@ EdiParser::~EdiParser() = default;
 void EdiParser::SetStandard(EdiStandard* standard) {
     standard_ = standard;
     lookahead_.SetStandard(*standard);
+    std::array<std::string_view, 6> definedTags;
+    for (std::size_t i = 0; i < definedTags.size(); ++i) {
+        const std::string_view tag = standard->Tag(static_cast<Envelope>(i));
+        definedTags[i] = standard->GetEnvelopeDefinition(tag) == nullptr ? "" : tag;
+    }
+    scanner_.SetStopTags(definedTags);
     if (standard_->GetFixedTagLength() > 0) {
         records_.SetTagLength(standard_->GetFixedTagLength());
     }
@@ -85,13 +91,14 @@ int EdiParser::Feed(std::string_view block) {
 }
 
 // Every unit may end with another way to read on: an interchange trailer, an HL7 header.
-int EdiParser::ReadUnits(std::string_view block, bool isLast) {
+[[gnu::flatten]] int EdiParser::ReadUnits(std::string_view block, bool isLast) {
     std::size_t headerFree = 0;  // bytes ahead that were found to begin no header
     while (!block.empty()) {
         const bool inBody = reading_ == Reading::Scanner || reading_ == Reading::Tokenizer;
         Answer answer = Answer::No;
         if (inBody && headerFree == 0 &&
-            (atSegmentStart_ || (watchesLineFeeds_ && block.front() == '\n'))) {
+            (atSegmentStart_ ? lookahead_.MayBeginWith(block.front())
+                             : watchesLineFeeds_ && block.front() == '\n')) {
             answer = LookForHeader(block);
             if (answer == Answer::NeedsMore && !isLast) {
                 held_ = block;
@@ -174,10 +181,6 @@ void EdiParser::StartBody(bool anyLineEnd) {
         delimiters.segmentTerminator = '\0';
     }
     scanner_.SetDelimiters(delimiters);
-    scanner_.SetStopTags(
-        {standard_->Tag(Envelope::InterchangeHeader), standard_->Tag(Envelope::GroupHeader),
-         standard_->Tag(Envelope::TransactionHeader), standard_->Tag(Envelope::TransactionTrailer),
-         standard_->Tag(Envelope::GroupTrailer), standard_->Tag(Envelope::InterchangeTrailer)});
     scanner_.Reset();
     tokenizer_.SetDelimiters(delimiters);
     tokenizer_.Reset();
@@ -226,7 +229,9 @@ bool EdiParser::DropsBareTag() const {
         standard_->IsTag(Envelope::InterchangeTrailer, scanner_.Tag())) {
         return false;
     }
-    return Trimmed(SkipFiller(std::string_view(raw_).substr(scanner_.TagOffset()))).size() <= 3;
+    const std::string_view line =
+        Trimmed(SkipFiller(std::string_view(raw_).substr(scanner_.TagOffset())));
+    return line.size() <= 3 && !line.ends_with('\0');  // a NUL ends a segment, but no line
 }
 
 // The scanner has read the tag of an envelope segment.

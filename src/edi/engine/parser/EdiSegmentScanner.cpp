@@ -84,8 +84,12 @@ std::uint16_t EdiSegmentScanner::DataAction(const EdiDelimiters& delimiters, Sta
 }
 
 void EdiSegmentScanner::SetStopTags(const std::array<std::string_view, 6>& tags) {
+    beginsStopTag_ = {};
     for (std::size_t i = 0; i < tags.size(); ++i) {
-        stopTags_[i] = PackTag(tags[i]);
+        stopTags_[i] = tags[i];
+        if (!tags[i].empty()) {
+            beginsStopTag_[static_cast<unsigned char>(tags[i].front())] = true;
+        }
     }
 }
 
@@ -113,6 +117,9 @@ int EdiSegmentScanner::Scan(std::string_view block, std::size_t textLength, std:
             return kOutOfMemory.code;
         }
     }
+    if (state_ == kInTag && tag_.empty()) {
+        used = TakePlainTag(block, textLength);
+    }
     while (used < block.size() && step == Step::More) {
         const std::string_view rest = block.substr(used);
         used += state_ == kInTag ? ScanTag(rest, textLength + used, step)
@@ -126,7 +133,7 @@ int EdiSegmentScanner::Scan(std::string_view block, std::size_t textLength, std:
 
 std::size_t EdiSegmentScanner::ScanTag(std::string_view block, std::size_t textLength, Step& step) {
     const auto& actions = actions_[kInTag];
-    for (std::size_t at = TakePlainTag(block, textLength); at < block.size(); ++at) {
+    for (std::size_t at = 0; at < block.size(); ++at) {
         const char byte = block[at];
         const bool escaped = escape_.IsActive() && escape_.Takes(byte, delimiters_);
         const std::uint16_t action = escaped ? 0 : actions[static_cast<unsigned char>(byte)];
@@ -146,33 +153,38 @@ std::size_t EdiSegmentScanner::ScanTag(std::string_view block, std::size_t textL
                 step = Step::BareTagRead;
                 return at + 1;
             }
-            const std::uint64_t packed = PackTag(tag_);
-            for (const std::uint64_t stop : stopTags_) {
-                step = packed == stop ? Step::TagRead : step;
-            }
+            step = std::ranges::find(stopTags_, tag_) == stopTags_.end() ? step : Step::TagRead;
             return at + 1;
         }
     }
     return block.size();
 }
 
-// Takes the first letters of a new tag, which mostly are the whole tag, and the line end before
-// them. Answers how many bytes that were.
+// Takes a tag as nearly all are, with the line end before it and the separator behind it; it then
+// lies in the segment's text alone. Answers how many bytes that were, 0 for any other tag.
 std::size_t EdiSegmentScanner::TakePlainTag(std::string_view block, std::size_t textLength) {
-    const auto isNext = [&](std::size_t at, std::uint16_t action) {
-        return at < block.size() &&
-               actions_[kInTag][static_cast<unsigned char>(block[at])] == action;
+    const auto actionAt = [&](std::size_t at) {
+        return at < block.size() ? actions_[kInTag][static_cast<unsigned char>(block[at])]
+                                 : kEscape;
     };
-    std::size_t at = 0;
-    if (tag_.empty()) {
-        while (isNext(at, kSkip)) {
-            ++at;
-        }
-        for (tagOffset_ = textLength + at; isNext(at, 0); ++at) {
-            tag_.push_back(block[at]);
-        }
+    std::size_t start = 0;
+    while (actionAt(start) == kSkip) {
+        ++start;
     }
-    return at;
+    std::size_t end = start;
+    while (actionAt(end) == 0) {
+        ++end;
+    }
+    if (end == start || actionAt(end) != kClose ||
+        (beginsStopTag_[static_cast<unsigned char>(block[start])] &&
+         std::ranges::find(stopTags_, block.substr(start, end - start)) != stopTags_.end())) {
+        return 0;
+    }
+    tagOffset_ = textLength + start;
+    tagLength_ = end - start;
+    state_ = kInElement;
+    OpenElement(textLength + end + 1);
+    return end + 1;
 }
 
 void EdiSegmentScanner::EndTag(std::size_t offset) {
@@ -182,8 +194,10 @@ void EdiSegmentScanner::EndTag(std::size_t offset) {
     }
     if (tag_.empty()) {
         tag_.assign(1, ' ');
+        tagOffset_ = offset;
         tagIsContiguous_ = false;
     }
+    tagLength_ = tag_.size();
     state_ = kInElement;
     OpenElement(offset + 1);
 }
@@ -194,22 +208,22 @@ std::size_t EdiSegmentScanner::ScanData(std::string_view block, std::size_t text
     constexpr std::uint16_t kNextComponent = std::uint16_t{kInComponent} | kClose;
     const char* const data = block.data();
     const std::size_t size = block.size();
-    std::size_t at = 0;
+    std::size_t at = SkipEscape(block, 0);
     while (at < size) {
-        if (escape_.IsActive() && escape_.Takes(data[at], delimiters_)) {
-            ++at;
-            continue;
-        }
         const std::uint16_t* const actions = actions_[state_].data();
-        while (at < size && actions[static_cast<unsigned char>(data[at])] == 0) {
-            ++at;
+        const auto next = [&] { return actions[static_cast<unsigned char>(data[at++])]; };
+        std::uint16_t action = 0;
+        // Mostly there is much room left, and one look at the end serves several bytes.
+        while (size - at >= 4 && !(action = next()) && !(action = next()) && !(action = next()) &&
+               !(action = next())) {
         }
-        if (at == size) {
+        while (action == 0 && at < size) {
+            action = next();
+        }
+        if (action == 0) {
             break;
         }
-        const std::uint16_t action = actions[static_cast<unsigned char>(data[at])];
-        const std::size_t offset = textLength + at;
-        ++at;
+        const std::size_t offset = textLength + at - 1;
         if (action == kNextElement && state_ == kInElement) {
             parts_.back().length = offset - tokenStart_;
             OpenElement(offset + 1);
@@ -224,6 +238,7 @@ std::size_t EdiSegmentScanner::ScanData(std::string_view block, std::size_t text
             escape_.Begin();
             escapesBegin_ = escapesEnd_ == 0 ? parts_.size() - 1 : escapesBegin_;
             escapesEnd_ = parts_.size() + 2;  // it may still become a component's sub-component
+            at = SkipEscape(block, at);
             continue;
         }
         if (action == kNote) {
@@ -239,8 +254,17 @@ std::size_t EdiSegmentScanner::ScanData(std::string_view block, std::size_t text
     return at;
 }
 
-void EdiSegmentScanner::ClosePart(std::uint16_t action, std::size_t offset) {
-    const std::uint64_t length = offset - tokenStart_;
+// Passes the bytes that belong to an escape, if one is active.
+std::size_t EdiSegmentScanner::SkipEscape(std::string_view block, std::size_t at) {
+    while (escape_.IsActive() && at < block.size() && escape_.Takes(block[at], delimiters_)) {
+        ++at;
+    }
+    return at;
+}
+
+[[gnu::always_inline]] inline void EdiSegmentScanner::ClosePart(std::uint16_t action,
+                                                                std::size_t offset) {
+    const std::size_t length = offset - tokenStart_;
     if (state_ == kInElement && (action & kComposite) == 0) {
         parts_.back().length = length;
     } else {
@@ -326,8 +350,12 @@ int EdiSegmentScanner::TakeSegment(std::string_view text, EdiSegment& segment) {
     }
     segment.Clear();
     segment.delimiters_ = delimiters_;
-    segment.text_.assign(text);
-    segment.text_.push_back('\0');
+    segment.keepsRelease_ = escapesEnd_ != 0 && KeepsReleaseCharacters(text, delimiters_);
+    segment.text_.append(text);
+    // The last value's NUL takes the place of the terminator, where there is one.
+    if (parts_.back().offset + parts_.back().length >= text.size()) {
+        segment.text_.push_back('\0');
+    }
     segment.parts_.swap(parts_);
     segment.starts_.swap(starts_);
     char* const data = segment.text_.data();
@@ -342,8 +370,8 @@ int EdiSegmentScanner::TakeSegment(std::string_view text, EdiSegment& segment) {
     int code = 0;
     if (tagIsContiguous_) {
         segment.tagOffset_ = tagOffset_;
-        segment.tagLength_ = tag_.size();
-        data[tagOffset_ + tag_.size()] = '\0';
+        segment.tagLength_ = tagLength_;
+        data[tagOffset_ + tagLength_] = '\0';
     } else {
         code = segment.SetTag(tag_);
     }

@@ -34,7 +34,7 @@ public:
     // Rebuilds the tables when the set is another one.
     void SetDelimiters(const EdiDelimiters& delimiters);
     const EdiDelimiters& Delimiters() const { return delimiters_; }
-    // Empty tags never match.
+    // Empty tags never match. The texts are borrowed.
     void SetStopTags(const std::array<std::string_view, 6>& tags);
     // Forgets a segment in progress.
     void Reset();
@@ -46,7 +46,7 @@ public:
                            Step& step);
     // Ends a segment without terminator, and its last value; More when none was begun.
     Step Flush(std::size_t textLength);
-    // The tag that was read last.
+    // The tag behind TagRead and BareTagRead.
     std::string_view Tag() const { return tag_; }
     // Where it begins in the segment's text.
     std::size_t TagOffset() const { return tagOffset_; }
@@ -62,6 +62,7 @@ private:
     std::size_t ScanTag(std::string_view block, std::size_t textLength, Step& step);
     std::size_t TakePlainTag(std::string_view block, std::size_t textLength);
     std::size_t ScanData(std::string_view block, std::size_t textLength, Step& step);
+    std::size_t SkipEscape(std::string_view block, std::size_t at);
     void EndTag(std::size_t offset);
     void ClosePart(std::uint16_t action, std::size_t offset);
     void OpenElement(std::size_t offset) {
@@ -74,7 +75,8 @@ private:
     EdiDelimiters delimiters_;
     bool hasTables_ = false;
     std::array<std::array<std::uint16_t, 256>, 4> actions_{};
-    std::array<std::uint64_t, 6> stopTags_{};
+    std::array<std::string_view, 6> stopTags_;
+    std::array<bool, 256> beginsStopTag_{};
 
     State state_ = kInTag;
     EscapeTracker escape_;
@@ -85,6 +87,7 @@ private:
     bool tagIsContiguous_ = true;
     std::string tag_;
     std::size_t tagOffset_ = 0;
+    std::size_t tagLength_ = 0;
     std::size_t tokenStart_ = 0;
     std::vector<Part> parts_;
     std::vector<std::uint32_t> starts_;

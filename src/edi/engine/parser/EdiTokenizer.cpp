@@ -1,24 +1,47 @@
 #include "edi/engine/parser/EdiTokenizer.h"
 
+#include <utility>
+
 #include "edi/schema/SchemaModel.h"
 #include "runtime/text/TextHelpers.h"
+
+namespace {
+
+std::uint64_t BitOf(char byte) {
+    return std::uint64_t{1} << (static_cast<unsigned char>(byte) % 64);
+}
+
+}  // namespace
+
+void EdiTokenizer::SetDelimiters(const EdiDelimiters& delimiters) {
+    delimiters_ = delimiters;
+    delimiterBits_ = 0;
+    for (const char byte :
+         {delimiters.segmentTerminator, delimiters.elementSeparator, delimiters.componentSeparator,
+          delimiters.subComponentSeparator, delimiters.repetitionSeparator,
+          delimiters.releaseCharacter, delimiters.tagSeparator, '\r', '\n'}) {
+        delimiterBits_ |= BitOf(byte);
+    }
+}
 
 void EdiTokenizer::Reset() {
     state_ = State::Tag;
     escape_.Reset();
-    token_.clear();
+    hasEscapes_ = false;
+    tokenLength_ = 0;
 }
 
 int EdiTokenizer::Put(char byte, Step& step) {
     step = Step::More;
     if (escape_.IsActive() && escape_.Takes(byte, delimiters_)) {
-        token_.push_back(byte);
+        AddToToken({&byte, 1});
         return 0;
     }
     // Where no release character is set, a NUL is one.
     if (byte == delimiters_.releaseCharacter) {
         escape_.Begin();
-        token_.push_back(byte);
+        hasEscapes_ = true;
+        AddToToken({&byte, 1});
         return 0;
     }
     return state_ == State::Tag ? PutTagByte(byte, step) : PutDataByte(byte, step);
@@ -42,23 +65,24 @@ std::size_t EdiTokenizer::TakePlainBytes(std::string_view text) {
         return 0;
     }
     const auto isPlain = [this](char byte) {
-        return !delimiters_.EndsSubComponent(byte) && byte != delimiters_.releaseCharacter;
+        return (delimiterBits_ & BitOf(byte)) == 0 ||
+               (!delimiters_.EndsSubComponent(byte) && byte != delimiters_.releaseCharacter);
     };
     std::size_t count = 0;
     while (count < text.size() && isPlain(text[count])) {
         ++count;
     }
-    token_.append(text.substr(0, count));
+    AddToToken(text.substr(0, count));
     return count;
 }
 
 int EdiTokenizer::PutTagByte(char byte, Step& step) {
     if (IsBlankChar(byte) && byte != delimiters_.TagEnd() &&
-        (token_.empty() || !delimiters_.IsSegmentTerminator(byte))) {
+        (tokenLength_ == 0 || !delimiters_.IsSegmentTerminator(byte))) {
         return 0;
     }
     if (!delimiters_.EndsElement(byte)) {
-        token_.push_back(byte);
+        AddToToken({&byte, 1});
         return 0;
     }
     const std::string_view tag = TakeToken();
@@ -73,6 +97,7 @@ int EdiTokenizer::PutTagByte(char byte, Step& step) {
 
 int EdiTokenizer::StartSegment(std::string_view tag, const SchemaSegment* definition) {
     const std::string kept(tag);
+    Reset();
     segment_.Reset(definition);
     segment_.SetDelimiters(delimiters_);
     state_ = State::Element;
@@ -86,7 +111,7 @@ int EdiTokenizer::PutDataByte(char byte, Step& step) {
         plain = plain && !SplitsComponents();
     }
     if (plain) {
-        token_.push_back(byte);
+        AddToToken({&byte, 1});
         return 0;
     }
     if (state_ == State::Element) {
@@ -111,11 +136,16 @@ int EdiTokenizer::PutDataByte(char byte, Step& step) {
     return 0;
 }
 
+// Of the element in progress.
+const SchemaElement* EdiTokenizer::ElementDefinition() const {
+    const SchemaSegment* definition = segment_.Definition();
+    return definition == nullptr ? nullptr : definition->GetElement(segment_.ElementCount() - 1);
+}
+
 int EdiTokenizer::CloseElement(bool atComponentSeparator) {
-    const EdiElement element = segment_.GetElement(segment_.ElementCount() - 1);
-    const SchemaElement* definition = element.Definition();
+    const SchemaElement* definition = ElementDefinition();
     if (!atComponentSeparator && (definition == nullptr || !definition->IsComposite())) {
-        return segment_.SetLastValue(TakeToken());
+        return tokenLength_ == 0 ? 0 : segment_.SetLastValue(TakeToken());
     }
     RETURN_IF_ERROR(AddFirstComponent());
     componentIndex_ = 1;
@@ -128,24 +158,26 @@ int EdiTokenizer::CloseElement(bool atComponentSeparator) {
 int EdiTokenizer::AddFirstComponent() {
     state_ = State::Component;
     componentIndex_ = 0;
-    const bool splits = delimiters_.subComponentSeparator != 0 && SplitsComponents();
-    if (!splits || token_.find(delimiters_.subComponentSeparator) == std::string::npos) {
+    const std::string_view read(token_.data(), tokenLength_);
+    if (delimiters_.subComponentSeparator == 0 ||
+        read.find(delimiters_.subComponentSeparator) == std::string::npos || !SplitsComponents()) {
         return segment_.AddComponent(TakeToken());
     }
-    const std::string token = std::move(token_);
-    token_.clear();
+    const std::string token(read);
+    tokenLength_ = 0;
     EscapeTracker escape;
     for (const char byte : token) {
         if (escape.IsActive() && escape.Takes(byte, delimiters_)) {
-            token_.push_back(byte);
+            AddToToken({&byte, 1});
         } else if (byte == delimiters_.releaseCharacter) {
             escape.Begin();
-            token_.push_back(byte);
+            hasEscapes_ = true;
+            AddToToken({&byte, 1});
         } else if (byte == delimiters_.subComponentSeparator) {
             RETURN_IF_ERROR(state_ == State::Component ? CloseComponent(byte)
                                                        : CloseSubComponent(byte));
         } else {
-            token_.push_back(byte);
+            AddToToken({&byte, 1});
         }
     }
     return state_ == State::Component ? segment_.AddComponent(TakeToken())
@@ -158,8 +190,7 @@ bool EdiTokenizer::SplitsComponents() const {
     if (state_ == State::SubComponent) {
         return true;
     }
-    const EdiElement element = segment_.GetElement(segment_.ElementCount() - 1);
-    const SchemaElement* definition = element.Definition();
+    const SchemaElement* definition = ElementDefinition();
     if (definition == nullptr || !definition->IsComposite()) {
         return true;
     }
@@ -191,12 +222,19 @@ int EdiTokenizer::CloseSubComponent(char byte) {
 
 // The token without its escapes; valid until the next byte.
 std::string_view EdiTokenizer::TakeToken() {
-    value_.swap(token_);
-    token_.clear();
-    if (value_.find(delimiters_.releaseCharacter) != std::string::npos) {
-        value_.resize(UnescapeInPlace(value_.data(), value_.size(), delimiters_));
+    std::size_t length = std::exchange(tokenLength_, 0);
+    if (std::exchange(hasEscapes_, false)) {
+        length = UnescapeInPlace(token_.data(), length, delimiters_);
     }
-    return value_;
+    return {token_.data(), length};
+}
+
+void EdiTokenizer::AddToToken(std::string_view bytes) {
+    if (token_.size() - tokenLength_ < bytes.size()) {
+        token_.resize(tokenLength_ + bytes.size() + token_.size());
+    }
+    bytes.copy(token_.data() + tokenLength_, bytes.size());
+    tokenLength_ += bytes.size();
 }
 
 int EdiTokenizer::Flush(bool& hasSegment) {
@@ -222,6 +260,7 @@ int EdiTokenizer::ReadHeader(std::string_view text, const EdiDelimiters& delimit
     EdiTokenizer tokenizer;
     std::swap(tokenizer.segment_, segment);  // to use its memory again
     tokenizer.SetDelimiters(delimiters);
+    const bool keepsRelease = KeepsReleaseCharacters(text, delimiters);
     Step step = Step::More;
     int code = 0;
     while (!text.empty() && code == 0 && step != Step::SegmentRead) {
@@ -237,5 +276,6 @@ int EdiTokenizer::ReadHeader(std::string_view text, const EdiDelimiters& delimit
         code = tokenizer.Flush(hasSegment);
     }
     std::swap(tokenizer.segment_, segment);
+    segment.SetKeepsRelease(keepsRelease);
     return code;
 }

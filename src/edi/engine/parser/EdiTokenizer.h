@@ -17,7 +17,7 @@ public:
 
     // The owner gets the texts of errors.
     void SetOwner(ObjectBase* owner) { segment_.SetOwner(owner); }
-    void SetDelimiters(const EdiDelimiters& delimiters) { delimiters_ = delimiters; }
+    void SetDelimiters(const EdiDelimiters& delimiters);
     // Forgets a segment in progress.
     void Reset();
 
@@ -48,13 +48,17 @@ private:
     int CloseSubComponent(char byte);
     int AddFirstComponent();
     bool SplitsComponents() const;
+    const SchemaElement* ElementDefinition() const;
+    void AddToToken(std::string_view bytes);
     std::string_view TakeToken();
 
     EdiDelimiters delimiters_;
+    std::uint64_t delimiterBits_ = ~std::uint64_t{0};  // a byte without its bit is no delimiter
     State state_ = State::Tag;
     int componentIndex_ = 0;  // of the component in progress
     EscapeTracker escape_;
-    std::string token_;  // as read, escapes included
-    std::string value_;  // the token with its escapes resolved
+    std::string token_;  // as read, escapes included, in its first bytes
+    std::size_t tokenLength_ = 0;
+    bool hasEscapes_ = false;
     EdiSegment segment_;
 };

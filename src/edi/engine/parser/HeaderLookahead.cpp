@@ -1,5 +1,7 @@
 #include "edi/engine/parser/HeaderLookahead.h"
 
+#include <algorithm>
+
 #include "runtime/text/TextHelpers.h"
 
 namespace {
@@ -20,11 +22,6 @@ std::string_view SkipWhile(std::string_view text, IsFiller isFiller) {
     return text;
 }
 
-bool IsStartOf(std::string_view text, std::string_view whole) {
-    // The first byte decides for almost every segment.
-    return text.empty() || (!whole.empty() && text[0] == whole[0] && whole.starts_with(text));
-}
-
 }  // namespace
 
 std::string_view SkipFiller(std::string_view text) {
@@ -40,10 +37,15 @@ void HeaderLookahead::SetStandard(const EdiStandard& standard) {
     } else if (standard.Id() == StandardId::Edifact) {
         tags_[1] = "UNA";
     }
+    for (std::size_t value = 0; value < mayBegin_.size(); ++value) {
+        const char byte = static_cast<char>(value);
+        mayBegin_[value] = IsFillerByte(byte) || byte == kByteOrderMark[0] || BeginsTag({&byte, 1});
+    }
 }
 
 bool HeaderLookahead::BeginsTag(std::string_view text) const {
-    return IsStartOf(text, tags_[0]) || IsStartOf(text, tags_[1]) || IsStartOf(text, tags_[2]);
+    return std::ranges::any_of(tags_,
+                               [text](std::string_view tag) { return tag.starts_with(text); });
 }
 
 HeaderLookahead::Answer HeaderLookahead::Ask(std::string_view text, Place place,
@@ -55,7 +57,10 @@ HeaderLookahead::Answer HeaderLookahead::Ask(std::string_view text, Place place,
                 !delimiters_.EndsSubComponent(byte));
     });
     filler = text.size() - rest.size();
-    if (IsStartOf(rest, kByteOrderMark)) {
+    if (!rest.empty() && !MayBeginWith(rest.front())) {
+        return Answer::No;
+    }
+    if (kByteOrderMark.starts_with(rest)) {
         return Answer::NeedsMore;
     }
     if (!BeginsTag(rest.substr(0, kTagLength))) {
@@ -83,7 +88,8 @@ HeaderLookahead::Answer HeaderLookahead::AskBehindTag(std::string_view text, Pla
     const char encoding[] = {delimiters_.componentSeparator, delimiters_.repetitionSeparator,
                              delimiters_.releaseCharacter, delimiters_.subComponentSeparator};
     const std::string_view next = text.substr(1, sizeof encoding);
-    if (text[0] == delimiters_.segmentTerminator || !IsStartOf(next, {encoding, sizeof encoding})) {
+    if (text[0] == delimiters_.segmentTerminator ||
+        !std::equal(next.begin(), next.end(), encoding)) {
         return Answer::No;
     }
     return next.size() < sizeof encoding ? Answer::NeedsMore : Answer::Yes;

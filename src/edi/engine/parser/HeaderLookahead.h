@@ -27,6 +27,8 @@ public:
     void SetStandard(const EdiStandard& standard);
     void SetDelimiters(const EdiDelimiters& delimiters) { delimiters_ = delimiters; }
 
+    // False for the first byte of nearly every other segment.
+    bool MayBeginWith(char byte) const { return mayBegin_[static_cast<unsigned char>(byte)]; }
     // Whether the text, of up to three bytes, is the beginning of such a header's tag.
     bool BeginsTag(std::string_view text) const;
     // `filler` is the length of the filler that the text begins with. It comes in as what is known
@@ -37,6 +39,7 @@ private:
     Answer AskBehindTag(std::string_view text, Place place) const;
 
     std::array<std::string_view, 3> tags_;
+    std::array<bool, 256> mayBegin_{};
     bool isHl7_ = false;
     EdiDelimiters delimiters_;
 };

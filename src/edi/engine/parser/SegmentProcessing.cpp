@@ -43,7 +43,10 @@ int EdiParser::ProcessSegment(EdiSegment& segment) {
     if (which != Envelope::None && segment.Definition() == nullptr) {
         segment.BindDefinition(standard_->GetEnvelopeDefinition(segment.Tag()));
     }
-    RETURN_IF_ERROR(CheckHeaderSegment(segment));
+    // Records are cut into their fields there.
+    if (which != Envelope::None || reading_ != Reading::Scanner) {
+        RETURN_IF_ERROR(CheckHeaderSegment(segment));
+    }
     RETURN_IF_ERROR((this->*kSteps[static_cast<std::size_t>(which)])(segment));
     // What the parser builds for headers and trailers that the data leaves out has no values. The
     // XML and JSON forms show it as an empty segment.

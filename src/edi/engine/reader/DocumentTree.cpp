@@ -14,29 +14,24 @@ struct DomContainer : DomNode {
     int childCount;
 };
 
-// What the searches for one name among the children of one container have passed so far.
-struct DocumentTree::ChildIndex {
-    const DomNode* parent;
-    std::string name;
-    std::vector<const DomNode*> found;
-    const DomNode* last;  // the child that was looked at last
-
-    void Advance(std::size_t count) {
-        const DomNode* child = last == nullptr ? parent->FirstChild() : last->next;
-        for (; child != nullptr && found.size() < count; child = child->next) {
-            last = child;
-            if (child->MatchesName(name)) {
-                found.push_back(child);
-            }
+void DocumentTree::ChildIndex::Advance(const DomNode& parent, std::string_view name,
+                                       std::size_t count) {
+    const DomNode* child = last == nullptr ? parent.FirstChild() : last->next;
+    for (; child != nullptr && found.size() < count; child = child->next) {
+        last = child;
+        if (child->MatchesName(name)) {
+            found.push_back(child);
         }
     }
-};
+}
 
 namespace {
 
 constexpr std::size_t kLargestBlock = 2 * platform::kLargePage;
-// Enough for one search at each level of a path.
-constexpr std::size_t kIndexCount = 8;
+// Searching so few children costs less than keeping what was found.
+constexpr std::size_t kFewChildren = 32;
+// After so many new indexes, those go that nobody has used since the last time.
+constexpr std::size_t kIndexesPerSweep = 1024;
 
 const DomContainer& AsContainer(const DomNode& node) {
     return static_cast<const DomContainer&>(node);
@@ -289,18 +284,15 @@ void DocumentTree::ReplaceChildren(DomContainer& parent) {
 
 DocumentTree::ChildIndex& DocumentTree::IndexOf(const DomNode& parent,
                                                 std::string_view name) const {
-    auto found = std::ranges::find_if(indexes_, [&](const ChildIndex& index) {
-        return index.parent == &parent && index.name == name;
-    });
-    if (found == indexes_.end()) {
-        if (indexes_.size() == kIndexCount) {
-            indexes_.pop_back();
+    const auto [entry, isNew] = indexes_.try_emplace({&parent, std::string(name)});
+    entry->second.isInUse = true;
+    if (isNew && ++newIndexes_ % kIndexesPerSweep == 0) {
+        std::erase_if(indexes_, [](const auto& each) { return !each.second.isInUse; });
+        for (auto& [key, index] : indexes_) {
+            index.isInUse = false;
         }
-        indexes_.push_back({&parent, std::string(name), {}, nullptr});
-        found = std::prev(indexes_.end());
     }
-    std::rotate(indexes_.begin(), found, std::next(found));
-    return indexes_.front();
+    return entry->second;
 }
 
 const DomNode* DocumentTree::FindChild(const DomNode& parent, std::string_view name,
@@ -309,8 +301,9 @@ const DomNode* DocumentTree::FindChild(const DomNode& parent, std::string_view n
     if (n < 1 || n > childCount) {
         return nullptr;
     }
-    ChildIndex& index = IndexOf(parent, name);
-    index.Advance(fromEnd ? childCount : n);
+    ChildIndex once;
+    ChildIndex& index = childCount <= kFewChildren ? once : IndexOf(parent, name);
+    index.Advance(parent, name, fromEnd ? childCount : n);
     const std::size_t count = index.found.size();
     if (n > count) {
         return nullptr;

@@ -8,6 +8,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -106,7 +107,14 @@ public:
                              bool fromEnd) const;
 
 private:
-    struct ChildIndex;
+    // What the searches for one name among the children of one container have passed so far.
+    struct ChildIndex {
+        std::vector<const DomNode*> found;
+        const DomNode* last = nullptr;  // the child that was looked at last
+        bool isInUse = false;
+
+        void Advance(const DomNode& parent, std::string_view name, std::size_t count);
+    };
 
     DomContainer& Current();
     void Append(DomContainer& parent, DomNode& child);
@@ -121,5 +129,6 @@ private:
     const DomNode* selected_ = nullptr;
     const DomArena* selectedArena_ = nullptr;
     std::vector<std::unique_ptr<DomArena>> cutOff_;  // replaced, with the selected node
-    mutable std::vector<ChildIndex> indexes_;        // the latest first
+    mutable std::map<std::pair<const DomNode*, std::string>, ChildIndex> indexes_;
+    mutable std::size_t newIndexes_ = 0;
 };

@@ -39,7 +39,12 @@ public:
     // The tree as indented text, valid until the next listing.
     [[nodiscard]] int DumpAll(const char*& text);
     // The segment behind the selected node; without a tree that of the latest event; else null.
-    EdiSegment* CurrentSegment();
+    EdiSegment* CurrentSegment() {
+        if (const DomNode* node = tree_.Selected()) {
+            return node->Segment() == nullptr ? nullptr : &selectedSegment_;
+        }
+        return BuildsTree() ? nullptr : lastSegment_;
+    }
     bool UsesSchemaIds() const { return useSchemaId_; }
     const char* FullSegment() const { return parser_.FullSegment().c_str(); }
 

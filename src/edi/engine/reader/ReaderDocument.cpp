@@ -126,10 +126,3 @@ int EdiReader::DumpAll(const char*& text) {
     text = listing_.Data();
     return code;
 }
-
-EdiSegment* EdiReader::CurrentSegment() {
-    if (const DomNode* node = tree_.Selected()) {
-        return node->Segment() == nullptr ? nullptr : &selectedSegment_;
-    }
-    return BuildsTree() ? nullptr : lastSegment_;
-}

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <cstring>
 
 // How a delimiter inside a value is written.
 enum class EscapeStyle : std::uint8_t {
@@ -23,7 +24,9 @@ struct EdiDelimiters {
     char decimalMark = '.';  // "." or ",": only a UNA tells it, and nothing is split by it
     EscapeStyle escapeStyle = EscapeStyle::Release;
 
-    bool operator==(const EdiDelimiters&) const = default;
+    bool operator==(const EdiDelimiters& other) const {
+        return std::memcmp(this, &other, sizeof other) == 0;
+    }
 
     // What ends the tag: the tag separator, or the element separator when none is set.
     constexpr char TagEnd() const { return tagSeparator != 0 ? tagSeparator : elementSeparator; }

@@ -5,6 +5,9 @@
 
 namespace {
 
+// Up to here counting is quicker than a list. A waveform has tens of thousands.
+constexpr int kFewComponents = 32;
+
 bool IsOptionalDefinition(const SchemaElement* definition) {
     return definition == nullptr || definition->IsOptional();
 }
@@ -105,6 +108,12 @@ EdiComponentValue EdiElement::FirstComponent() const {
 }
 
 EdiComponentValue EdiElement::GetComponent(int index) const {
+    if (index >= kFewComponents) {
+        const std::vector<std::uint32_t>& children = segment_->ChildrenOf(part_);
+        return static_cast<std::size_t>(index) < children.size()
+                   ? EdiComponentValue(segment_, children[index], Definition(), index)
+                   : EdiComponentValue();
+    }
     EdiComponentValue child = index < 0 ? EdiComponentValue() : FirstComponent();
     for (; child && index > 0; --index) {
         child = child.Next();
@@ -115,7 +124,9 @@ EdiComponentValue EdiElement::GetComponent(int index) const {
 int EdiElement::ComponentCount() const {
     int count = 0;
     for (EdiComponentValue child = FirstComponent(); child; child = child.Next()) {
-        ++count;
+        if (++count > kFewComponents) {
+            return static_cast<int>(segment_->ChildrenOf(part_).size());
+        }
     }
     return count;
 }

@@ -1,5 +1,6 @@
 #include "edi/engine/segments/EdiEscapes.h"
 
+#include <algorithm>
 #include <cstring>
 #include <utility>
 
@@ -99,4 +100,20 @@ std::size_t UnescapeInPlace(char* text, std::size_t length, const EdiDelimiters&
         }
     }
     return static_cast<std::size_t>(out - text);
+}
+
+bool KeepsReleaseCharacters(std::string_view text, const EdiDelimiters& delimiters) {
+    if (delimiters.escapeStyle != EscapeStyle::Hl7) {
+        return false;
+    }
+    const char release = delimiters.releaseCharacter;
+    for (std::size_t at = text.find(release); at < text.size(); at = text.find(release, at)) {
+        const std::size_t length = Hl7SequenceLength(text.substr(at), delimiters);
+        const std::string_view next = text.substr(at + 1, 1);
+        if (next.starts_with(release) || (length == 3 && next == "E")) {
+            return false;
+        }
+        at += std::max<std::size_t>(length, 1);
+    }
+    return true;
 }

@@ -29,3 +29,6 @@ private:
 
 // Resolves the escapes of one value in place and returns its new length.
 std::size_t UnescapeInPlace(char* text, std::size_t length, const EdiDelimiters& delimiters);
+
+// Whether the text is HL7, and no release character in its values can have come from an escape.
+bool KeepsReleaseCharacters(std::string_view text, const EdiDelimiters& delimiters);

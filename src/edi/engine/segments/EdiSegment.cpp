@@ -1,9 +1,10 @@
 #include "edi/engine/segments/EdiSegment.h"
 
+#include <algorithm>
 #include <map>
 #include <utility>
 
-#include "edi/engine/segments/SegmentRendering.h"
+#include "edi/engine/segments/JoinedTexts.h"
 #include "edi/schema/SchemaModel.h"
 #include "runtime/text/TextHelpers.h"
 
@@ -17,15 +18,24 @@ struct EdiSegment::Extras {
     std::vector<std::string> ownNames;        // by element; empty for none
     std::string segmentName;
     // Made when asked for. None of them moves while others are added.
-    std::vector<std::string> positionNames;       // by element, with room for all from the first on
-    std::map<std::uint32_t, std::string> joined;  // by part
+    std::vector<std::string> positionNames;  // by element, with room for all from the first on
+    JoinedTexts joined;
+    std::map<std::uint32_t, std::vector<std::uint32_t>> children;  // of parts with many
 
     void Clear() {
-        cursors.clear();
+        if (!cursors.empty()) {
+            cursors.clear();
+        }
         ownNames.clear();
         segmentName.clear();
         positionNames.clear();
-        joined.clear();
+        Changed();
+    }
+    void Changed() {
+        joined.Clear();
+        if (!children.empty()) {
+            children.clear();
+        }
     }
 };
 
@@ -42,6 +52,7 @@ EdiSegment& EdiSegment::operator=(const EdiSegment& other) {
         RootObject::operator=(other);
         number_ = other.number_;
         useSchemaNames_ = other.useSchemaNames_;
+        keepsRelease_ = other.keepsRelease_;
         delimiters_ = other.delimiters_;
         definition_ = other.definition_;
         text_ = other.text_;
@@ -62,6 +73,7 @@ EdiSegment::~EdiSegment() = default;
 // Leaves the text without the NUL that every value needs: the caller fills it.
 void EdiSegment::Clear() {
     number_ = 0;
+    keepsRelease_ = false;
     definition_ = nullptr;
     text_.clear();
     parts_.clear();
@@ -111,7 +123,7 @@ EdiSegment::Extras& EdiSegment::NeedExtras() const {
 
 void EdiSegment::Changed() {
     if (extras_ != nullptr) {
-        extras_->joined.clear();
+        extras_->Changed();
     }
 }
 
@@ -171,11 +183,33 @@ int EdiSegment::TrimmedElementCount() const {
 }
 
 std::string_view EdiSegment::JoinedTextOf(std::uint32_t part) const {
-    std::string& joined = NeedExtras().joined[part];
-    if (joined.empty()) {
-        AppendJoined(part, joined);
+    JoinedTexts& texts = NeedExtras().joined;
+    if (const JoinedTexts::Text* known = texts.Find(part)) {
+        return known->View();
     }
-    return joined;
+    JoinedTexts::Text& text = texts.Add(part, delimiters_, keepsRelease_);
+    const Part* const end = parts_.data() + parts_.size();
+    const std::uint32_t lowest = std::max<std::uint32_t>(parts_[part].level + 1, kComponent);
+    for (const Part* each = &parts_[part + 1]; each != end && each->level >= lowest; ++each) {
+        const char separator = each->level > each[-1].level ? '\0'
+                               : each->level == kComponent  ? delimiters_.componentSeparator
+                                                            : delimiters_.subComponentSeparator;
+        const bool isParent = each + 1 != end && each[1].level > each->level;
+        texts.AppendValue(text, separator,
+                          {text_.data() + each->offset, isParent ? 0 : std::size_t{each->length}});
+    }
+    return text.View();
+}
+
+const std::vector<std::uint32_t>& EdiSegment::ChildrenOf(std::uint32_t part) const {
+    std::vector<std::uint32_t>& children = NeedExtras().children[part];
+    if (children.empty()) {
+        const std::uint32_t end = EndOfChildren(part);
+        for (std::uint32_t child = part + 1; child < end; child = EndOfChildren(child)) {
+            children.push_back(child);
+        }
+    }
+    return children;
 }
 
 bool EdiSegment::HasContent(std::uint32_t part) const {
@@ -186,25 +220,6 @@ bool EdiSegment::HasContent(std::uint32_t part) const {
         }
     }
     return false;
-}
-
-void EdiSegment::AppendJoined(std::uint32_t part, std::string& out) const {
-    const std::uint32_t end = EndOfChildren(part);
-    const char separator = parts_[part].level < kComponent ? delimiters_.componentSeparator
-                                                           : delimiters_.subComponentSeparator;
-    for (std::uint32_t child = part + 1; child < end; child = EndOfChildren(child)) {
-        if (child != part + 1 && separator != 0) {
-            out.push_back(separator);
-        }
-        if (HasChildren(child)) {
-            AppendJoined(child, out);
-        } else {
-            ByteString escaped;
-            // Without release character the text stays as it is: it was read, not built.
-            out += EscapeValue(TextOf(child), delimiters_, nullptr, escaped) == 0 ? escaped.View()
-                                                                                  : TextOf(child);
-        }
-    }
 }
 
 std::string_view EdiSegment::GivenNameOf(std::uint32_t element) const {
@@ -246,7 +261,9 @@ int EdiSegment::StoreText(std::string_view text, std::size_t& offset) {
         return ReportToOwner(kOutOfMemory);
     }
     const std::size_t start = text_.size();
-    text_.append(text);
+    if (!text.empty()) {
+        text_.append(text);
+    }
     text_.push_back('\0');
     offset = start;
     return 0;
@@ -282,7 +299,11 @@ int EdiSegment::AddPart(std::uint32_t position, Level level, std::string_view te
     for (LastChild& last : lastChildren_) {
         last = position <= last.part ? LastChild() : last;
     }
-    parts_.insert(parts_.begin() + position, Part{offset, length, level});
+    if (position == PartCount()) {
+        parts_.push_back({offset, length, level});
+    } else {
+        parts_.insert(parts_.begin() + position, Part{offset, length, level});
+    }
     Changed();
     return 0;
 }
@@ -426,6 +447,7 @@ int EdiSegment::CopyElements(const EdiSegment& source) {
         extras_->segmentName = segmentName;
     }
     delimiters_ = source.delimiters_;
+    keepsRelease_ = source.keepsRelease_;
     text_ = source.text_;
     parts_ = source.parts_;
     starts_ = source.starts_;
@@ -506,6 +528,10 @@ std::uint32_t EdiSegment::SelectedPart(std::uint32_t element) const {
         }
     }
     return starts_[element];
+}
+
+std::string_view EdiSegment::SelectedValue(std::uint32_t element) const {
+    return ValueOf(SelectedPart(element));
 }
 
 int EdiSegment::SelectRepeat(int element, int repetition) {

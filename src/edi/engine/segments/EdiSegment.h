@@ -143,6 +143,9 @@ public:
     // The delimiters that join the parts of composite values.
     const EdiDelimiters& Delimiters() const { return delimiters_; }
     void SetDelimiters(const EdiDelimiters& delimiters) { delimiters_ = delimiters; }
+    // HL7: the release characters in the values stood in the input as they are, so joining leaves
+    // them so.
+    void SetKeepsRelease(bool keeps) { keepsRelease_ = keeps; }
 
     // --- Reading. Positions count from 0. ---
     int ElementCount() const { return static_cast<int>(starts_.size()); }
@@ -155,6 +158,12 @@ public:
         const bool isPlain = EndOfElement(element) == part + 1;
         value = TextOf(part);
         return isPlain;
+    }
+    // The same as GetElement(index).Value(), for an element that exists.
+    std::string_view ValueAt(int index) const {
+        std::string_view value;
+        return GetPlainValue(index, value) ? value
+                                           : SelectedValue(static_cast<std::uint32_t>(index));
     }
     // By name or alias, in any case.
     EdiElement FindElementByName(std::string_view name) const;
@@ -219,13 +228,18 @@ private:
     friend class EdiSegmentScanner;
 
     // The first repetition of an element, a further one, and what lies inside one.
-    enum Level : std::uint64_t { kElement, kRepetition, kComponent, kSubComponent };
+    enum Level : std::uint32_t { kElement, kRepetition, kComponent, kSubComponent };
     // Parts stand in document order, so the children of a part follow it. The text of a part with
     // children is joined from theirs when somebody asks for it.
     struct Part {
-        std::uint64_t offset : 31;
-        std::uint64_t length : 31;
-        std::uint64_t level : 2;
+        Part(std::size_t offset, std::size_t length, std::uint32_t level)
+            : offset(static_cast<std::uint32_t>(offset)),
+              length(static_cast<std::uint32_t>(length)),
+              level(level) {}
+
+        std::uint32_t offset;
+        std::uint32_t length;
+        std::uint32_t level;
     };
     // What few segments need: cursors, own names, joined texts.
     struct Extras;
@@ -243,7 +257,7 @@ private:
     }
     // The next part on the level of `part` or above; PartCount() at the end.
     std::uint32_t EndOfChildren(std::uint32_t part) const {
-        const std::uint64_t level = parts_[part].level;
+        const std::uint32_t level = parts_[part].level;
         std::uint32_t next = part + 1;
         while (next < PartCount() && parts_[next].level >= kComponent &&
                parts_[next].level > level) {
@@ -257,11 +271,13 @@ private:
     std::string_view JoinedTextOf(std::uint32_t part) const;
     // Whether the part or one below it has text.
     bool HasContent(std::uint32_t part) const;
-    void AppendJoined(std::uint32_t part, std::string& out) const;
+    // For access by index where there are many.
+    const std::vector<std::uint32_t>& ChildrenOf(std::uint32_t part) const;
     std::string_view GivenNameOf(std::uint32_t element) const;
     std::string_view NameOf(std::uint32_t element) const;
     const SchemaElement* ElementDefinition(std::uint32_t element) const;
     std::uint32_t SelectedPart(std::uint32_t element) const;
+    std::string_view SelectedValue(std::uint32_t element) const;
 
     void Clear();
     int AddPart(std::uint32_t position, Level level, std::string_view text);
@@ -277,6 +293,7 @@ private:
 
     int number_ = 0;
     bool useSchemaNames_ = false;
+    bool keepsRelease_ = false;
     EdiDelimiters delimiters_;
     const SchemaSegment* definition_ = nullptr;
     std::string text_;  // each value ends with a NUL

@@ -14,6 +14,7 @@ namespace {
 struct StoredSegment {
     const SchemaSegment* definition;
     EdiDelimiters delimiters;
+    bool keepsRelease;
     int number;
     std::uint32_t tagLength;
     std::uint32_t partCount;
@@ -47,9 +48,13 @@ void EdiSegment::Store(void* memory) const {
     std::size_t codeLength = 0;
     std::size_t textLength = 0;
     MeasureStored(codeLength, textLength);
-    const StoredSegment head{definition_, delimiters_,
-                             number_,     static_cast<std::uint32_t>(tagLength_),
-                             PartCount(), static_cast<std::uint32_t>(codeLength)};
+    const StoredSegment head{definition_,
+                             delimiters_,
+                             keepsRelease_,
+                             number_,
+                             static_cast<std::uint32_t>(tagLength_),
+                             PartCount(),
+                             static_cast<std::uint32_t>(codeLength)};
     std::memcpy(memory, &head, sizeof head);
     char* code = static_cast<char*>(memory) + sizeof head;
     char* const text = code + codeLength;
@@ -94,6 +99,7 @@ void EdiSegment::Load(const void* memory) {
     Clear();
     definition_ = head.definition;
     delimiters_ = head.delimiters;
+    keepsRelease_ = head.keepsRelease;
     number_ = head.number;
     tagOffset_ = 0;
     tagLength_ = head.tagLength;
@@ -105,7 +111,7 @@ void EdiSegment::Load(const void* memory) {
             std::memcpy(&length, code, sizeof length);
             code += sizeof length;
         }
-        const std::uint64_t level = byte >> kLevelShift;
+        const std::uint32_t level = byte >> kLevelShift;
         if (level == kElement) {
             starts_.push_back(i);
         }

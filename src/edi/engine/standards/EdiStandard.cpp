@@ -16,6 +16,18 @@ namespace {
 // A name, not an address: nothing is ever loaded from it.
 constexpr std::string_view kNamespaceUri = "urn:quorveledi:edi";
 
+// Tags differ when these do: the length, the first two bytes and the last.
+std::uint32_t SketchOf(std::string_view tag) {
+    if (tag.size() < 2) {
+        return 0;
+    }
+    const auto at = [tag](std::size_t i) {
+        return std::uint32_t{static_cast<unsigned char>(tag[i])};
+    };
+    return at(0) | at(1) << 8 | at(tag.size() - 1) << 16 |
+           static_cast<std::uint32_t>(tag.size()) << 24;
+}
+
 }  // namespace
 
 EdiStandard::EdiStandard(const StandardTable& table) : table_(table) {
@@ -37,18 +49,15 @@ void EdiStandard::Restart() {
 
 void EdiStandard::SetTags(const std::array<std::string_view, 6>& tags) {
     tags_ = tags;
-    std::transform(tags.begin(), tags.end(), packedTags_.begin(), PackTag);
+    std::transform(tags.begin(), tags.end(), sketches_.begin(), SketchOf);
 }
 
-// This runs several times for every segment.
+// This runs for every segment.
 Envelope EdiStandard::Classify(std::string_view tag) const {
-    const std::uint64_t packed = PackTag(tag);
-    for (std::size_t i = 0; i < packedTags_.size(); ++i) {
-        if (packed == packedTags_[i] && !tag.empty() && tag == tags_[i]) {
-            return static_cast<Envelope>(i);
-        }
+    if (std::ranges::count(sketches_, SketchOf(tag)) == 0 || tag.empty()) {
+        return Envelope::None;
     }
-    return Envelope::None;
+    return static_cast<Envelope>(std::ranges::find(tags_, tag) - tags_.begin());
 }
 
 int EdiStandard::ClassifyEnvelopeTag(const EdiSegment& segment) const {

@@ -181,7 +181,7 @@ protected:
 private:
     const StandardTable& table_;
     std::array<std::string_view, 6> tags_;
-    std::array<std::uint64_t, 6> packedTags_;
+    std::array<std::uint32_t, 6> sketches_;  // of the tags
     ByteString namespaceUri_;
     bool checkQualifiers_ = false;
 };
