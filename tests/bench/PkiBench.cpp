@@ -1,5 +1,6 @@
 // Prints the speed of reading and checking certificates, that of libcrypto and the ratio.
 // Arguments choose rows by a part of their name.
+#include <algorithm>
 #include <cstdlib>
 
 #include <openssl/pkcs12.h>
@@ -29,6 +30,21 @@ CryptoBenchRow ParseRow(const char* name, const std::string& der) {
     return {name, 0, [der] { Parsed(der); }, [der] { Decode(der); }};
 }
 
+// Real certificates, with long names and many extensions.
+CryptoBenchRow ParseBundleRow() {
+    std::ifstream file(X509_get_default_cert_file());
+    const std::string text(std::istreambuf_iterator<char>(file), {});
+    std::deque<PemBlock> blocks;
+    ByteString error;
+    Require(ParsePemBlocks(text, blocks, error) == 0);
+    std::vector<std::string> all;
+    for (const PemBlock& block : blocks) {
+        all.emplace_back(block.body.View());
+    }
+    return {"parse the bundle", 0, [all] { std::for_each(all.begin(), all.end(), Parsed); },
+            [all] { std::for_each(all.begin(), all.end(), Decode); }};
+}
+
 // libcrypto has the root decoded already; we are given its PEM text every time, as by TLS.
 CryptoBenchRow CheckPeerRow() {
     const std::string leaf = CertificateDer("direct"), root = CertificateDer("root");
@@ -51,7 +67,8 @@ CryptoBenchRow CheckPeerRow() {
 
 std::vector<CryptoBenchRow> CertificateRows() {
     return {ParseRow("parse RSA certificate", CertificateDer("direct")),
-            ParseRow("parse EC certificate", CertificateDer("rich")), CheckPeerRow()};
+            ParseRow("parse EC certificate", CertificateDer("leaf")), ParseBundleRow(),
+            CheckPeerRow()};
 }
 
 // As OpenSSL writes it by default: PBES2 with AES-256, and 2048 iterations three times.
