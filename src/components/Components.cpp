@@ -8,6 +8,8 @@ extern const ComponentType kEDIFACTWriter;
 extern const ComponentType kHL7Reader;
 extern const ComponentType kHL7Translator;
 extern const ComponentType kHL7Writer;
+extern const ComponentType kMLLPClient;
+extern const ComponentType kMLLPServer;
 extern const ComponentType kTRADACOMSReader;
 extern const ComponentType kTRADACOMSTranslator;
 extern const ComponentType kTRADACOMSWriter;
@@ -20,10 +22,11 @@ extern const ComponentType kX12Writer;
 
 std::span<const ComponentType* const> Components() {
     static constexpr const ComponentType* kComponents[] = {
-        &kEDIFACTReader,   &kEDIFACTTranslator, &kEDIFACTWriter,   &kHL7Reader,
-        &kHL7Translator,   &kHL7Writer,         &kTRADACOMSReader, &kTRADACOMSTranslator,
-        &kTRADACOMSWriter, &kVDAReader,         &kVDATranslator,   &kVDAWriter,
-        &kX12Reader,       &kX12Translator,     &kX12Writer,
+        &kEDIFACTReader,   &kEDIFACTTranslator,   &kEDIFACTWriter,   &kHL7Reader,
+        &kHL7Translator,   &kHL7Writer,           &kMLLPClient,      &kMLLPServer,
+        &kTRADACOMSReader, &kTRADACOMSTranslator, &kTRADACOMSWriter, &kVDAReader,
+        &kVDATranslator,   &kVDAWriter,           &kX12Reader,       &kX12Translator,
+        &kX12Writer,
     };
     return kComponents;
 }

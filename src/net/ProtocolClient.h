@@ -11,7 +11,7 @@
 
 class ProtocolClient : public TcpClient {
 public:
-    enum class SslStartMode : std::uint8_t { Automatic, Implicit, Explicit, None };
+    using SslStartMode = ::SslStartMode;
 
     void Init() override;
 

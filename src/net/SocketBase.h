@@ -24,6 +24,9 @@
 
 inline constexpr int kWouldBlock = platform::kWouldBlock;
 
+// The first two start a connection with a handshake; Explicit leaves that to a later command.
+enum class SslStartMode : std::uint8_t { Automatic, Implicit, Explicit, None };
+
 // What a network component does when the library is loaded and unloaded.
 void SocketLibraryStartup();
 void SocketLibraryCleanup();

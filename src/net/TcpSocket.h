@@ -143,6 +143,8 @@ public:
     std::size_t LastSendCount() const { return link_.lastSendCount; }
     // False from a send that blocked until OnAfterSend.
     bool IsReadyToSend() const { return link_.readyToSend; }
+    // Asks for an OnAfterSend behind the messages that are queued: for who sends in turns.
+    void PostWritable() { Post(platform::Event::Write); }
     // Whether bytes that count as sent have not reached the system yet.
     virtual bool HasUnsentOutput() const { return !output_.IsEmpty(); }
     // Waits until there are none, or the connection is gone.

@@ -1,0 +1,81 @@
+// Cuts HL7 messages and commit acknowledgements out of one connection's byte stream, and stores the
+// messages. Blocks arrive in any size: a frame may span several, and one may hold several frames.
+// The settings and the sink are borrowed and must outlive the receiver.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "mllp/MllpSettings.h"
+#include "runtime/io/File.h"
+
+inline constexpr int kMllpFramingError = 671;
+
+// Any of these may abandon the receiver's frame, which also ends the work on the block.
+class MllpSink {
+public:
+    virtual void OnStartTransfer() = 0;
+    virtual void OnTransfer(std::int64_t messageBytes, std::string_view content) = 0;
+    virtual void OnEndTransfer() = 0;
+    virtual void OnAckIn(bool positive) = 0;
+    // The host's say on the acknowledgement, and then its sending.
+    virtual void OnAckOut(int& positive) = 0;
+    virtual void SendAcknowledgement(bool positive) = 0;
+    virtual void OnError(int code, const char* text) = 0;
+    virtual void OnLog(int level, const char* text) = 0;
+    // False ends the work as well.
+    virtual bool IsListening() const = 0;
+
+protected:
+    ~MllpSink() = default;
+};
+
+class MllpReceiver {
+public:
+    MllpReceiver(const MllpSettings::Values& settings, MllpSink& sink)
+        : settings_(settings), sink_(sink) {}
+
+    // The content since the last start block, unless the file is named when a message starts: then
+    // the message is appended to that.
+    ByteString outputData;
+    ByteString outputFile;
+
+    // Failures are told to the sink. Not to be called from the sink, unless the frame is abandoned.
+    void ProcessData(std::string_view block);
+
+    bool IsInFrame() const { return state_ != State::WaitStartBlock; }
+    bool IsWritingFile() const { return file_.IsOpen(); }
+    // Forgets the unfinished frame, and closes its file. What was stored of it stays.
+    void Abandon();
+
+private:
+    enum class State : std::uint8_t { WaitStartBlock, StartBlockSeen, InMessage, WaitEol };
+
+    // Each takes what it has handled off the front of the block.
+    void FindStartBlock(std::string_view& block);
+    void DecideFrameKind(std::string_view& block);
+    void TakeContent(std::string_view& block);
+    void FinishMessage(std::string_view& block);
+
+    void StartMessage();
+    void Store(std::string_view content);
+    void FailStoring(int code, const char* text);
+    void Acknowledge(bool wellReceived);
+    void ReportFramingError(const char* text);
+    void Log(int level, const char* text);
+    void LogCount(const char* format, std::size_t count);
+    bool GoesOn() const { return run_ == abandoned_ && sink_.IsListening(); }
+
+    const MllpSettings::Values& settings_;
+    MllpSink& sink_;
+    State state_ = State::WaitStartBlock;
+    std::string pending_;  // the bytes behind a start block, while they may be an acknowledgement
+    std::int64_t messageBytes_ = 0;
+    bool stored_ = true;  // all of this message so far
+    File file_;
+    std::string fileLogLine_;
+    // Counts the calls of Abandon; the block that is being handled belongs to `run_`.
+    std::uint64_t abandoned_ = 0;
+    std::uint64_t run_ = 0;
+};

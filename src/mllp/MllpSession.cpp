@@ -1,0 +1,269 @@
+#include "mllp/MllpSession.h"
+
+#include <algorithm>
+#include <string>
+#include <utility>
+
+namespace {
+
+constexpr Failure kNegativeAnswer{670,
+                                  "Negative commit acknowledgement (NAK) received from server."};
+constexpr Failure kNeedsTimeout{702,
+                                "This operation cannot be performed in a non-blocking manner."};
+constexpr Failure kNotConnected{1117, "Action impossible while not connected."};
+constexpr Failure kDropped{1120, "Connection dropped by remote host."};
+constexpr int kNoAnswer = -1;
+
+// A peer that leaves so many acknowledgements untaken is not read until it takes them.
+constexpr std::size_t kMostUnsentAcknowledgements = 1024;
+
+}  // namespace
+
+class MllpSession::WaiterScope {
+public:
+    WaiterScope(std::vector<Waiter*>& waiters, Waiter& waiter)
+        : waiters_(waiters), waiter_(waiter) {
+        waiters_.push_back(&waiter_);
+    }
+    WaiterScope(const WaiterScope&) = delete;
+    WaiterScope& operator=(const WaiterScope&) = delete;
+    ~WaiterScope() { std::erase(waiters_, &waiter_); }
+
+private:
+    std::vector<Waiter*>& waiters_;
+    Waiter& waiter_;
+};
+
+MllpSession::MllpSession(const MllpSettings::Values& settings, TcpSocket& client)
+    : settings_(settings), socket_(client), component_(client) {}
+
+MllpSession::MllpSession(const MllpSettings::Values& settings, DaemonConnection& connection,
+                         ObjectBase& server)
+    : settings_(settings), socket_(connection), connection_(&connection), component_(server) {}
+
+// --- Sending ---
+
+int MllpSession::Send() {
+    std::shared_ptr<MllpFrame> frame;
+    RETURN_IF_ERROR(PrepareFrame(frame));
+    socket_.ClearInterruptRequest();
+    socket_.StartTimeoutClock();
+    const std::uint64_t serial = socket_.ConnectionSerial();
+    const bool blocks = socket_.GetTimeout() != 0;
+    const bool isAnswered = settings_.version == 2;
+    const bool waitsForAnswer = isAnswered && !socket_.IsReceiving();
+    Waiter waiter{isAnswered ? asked_++ : kNever, {}};
+    const WaiterScope scope(waiters_, waiter);
+
+    // Before any event, whose handler may change the content or send a message of its own.
+    RETURN_IF_ERROR(HandleFault(sender_.Send(frame)));
+    LogStart(*frame);
+    int code = blocks ? WaitUntilSent(frame, serial) : 0;
+    if (code == 0 && waitsForAnswer) {
+        code = WaitForAnswer(waiter, serial);
+    }
+    if (code == 0) {
+        Log(1, "Sent data successfully.");
+    } else if (isAnswered && !waiter.positive && serial == socket_.ConnectionSerial()) {
+        GiveUp(waiter);
+    }
+    return code;
+}
+
+int MllpSession::PrepareFrame(std::shared_ptr<MllpFrame>& frame) {
+    if (!socket_.IsConnected() || isCut_) {
+        return socket_.ReportFailure(kNotConnected);
+    }
+    if (socket_.GetTimeout() == 0) {
+        if (!inputFile.IsEmpty() && connection_ == nullptr) {
+            return socket_.ReportFailure(kNeedsTimeout);
+        }
+        if (sender_.HasUnsentMessage()) {
+            return sender_.HasUnsentFile() ? socket_.ReportFailure(kBusySendingFile)
+                                           : socket_.ReportSocketError(kWouldBlock);
+        }
+    }
+    frame = std::make_shared<MllpFrame>(settings_, inputData.View());
+    return inputFile.IsEmpty() ? 0 : ReportFileFailure(frame->OpenFile(inputFile.View()));
+}
+
+int MllpSession::ReportFileFailure(int code) {
+    switch (code) {
+        case 0:
+            return 0;
+        case kFileCannotOpen:
+            return socket_.ReportFailure(code, "Cannot open file for reading.");
+        case kFileSeekFailed:
+            return socket_.ReportFailure(code, "Error opening file for reading.");
+        default:
+            return socket_.ReportFailure(code, "Error reading file.");
+    }
+}
+
+void MllpSession::LogStart(const MllpFrame& frame) {
+    std::string source;
+    if (settings_.logLevel >= 2) {
+        source =
+            frame.IsFile()
+                ? "Sending data from the input file \"" + std::string(inputFile.View()) + "\"."
+                : "Sending data from InputData (" + std::to_string(inputData.Length()) + " bytes).";
+    }
+    Log(1, "Beginning outgoing data transfer.");
+    if (!source.empty()) {
+        Log(2, source.c_str());
+    }
+}
+
+// Notifications move the frame on, and never this wait, which may lie deep in the stack.
+int MllpSession::WaitUntilSent(const std::shared_ptr<MllpFrame>& frame, std::uint64_t serial) {
+    const auto isOpen = [&] { return serial == socket_.ConnectionSerial(); };
+    const int code = socket_.WaitUntil(
+        [&] { return !isOpen() || (frame->IsSent() && !socket_.TcpSocket::HasUnsentOutput()); });
+    if (!isOpen()) {
+        if (frame->ReadFailure() != 0) {
+            return ReportFileFailure(frame->ReadFailure());
+        }
+        return frame->IsSent() && !lostOutput_ ? 0 : socket_.ReportFailure(kDropped);
+    }
+    if (code == 0) {
+        return 0;
+    }
+    if (!frame->IsStarted()) {
+        sender_.Withdraw(frame);
+        return code;
+    }
+    // Half a frame would merge with the next one.
+    const std::string text = socket_.LastErrorText();
+    socket_.Abort(code);
+    return socket_.ReportFailure(code, text);
+}
+
+int MllpSession::WaitForAnswer(const Waiter& waiter, std::uint64_t serial) {
+    Log(1, "MLLP version 2 protocol in use; must wait for a commit acknowledgement.");
+    const int code = socket_.WaitUntil(
+        [&] { return waiter.positive.has_value() || serial != socket_.ConnectionSerial(); });
+    if (code != 0) {
+        return kNoAnswer;
+    }
+    if (!waiter.positive) {
+        return socket_.ReportFailure(kDropped);
+    }
+    Log(1, *waiter.positive ? "Received a positive commit acknowledgement (ACK)."
+                            : "Received a negative commit acknowledgement (NAK).");
+    return *waiter.positive ? 0 : socket_.ReportFailure(kNegativeAnswer);
+}
+
+// A peer that never answers must not leave every later Send one answer behind. Those that still
+// wait further out keep their places.
+void MllpSession::GiveUp(const Waiter& waiter) {
+    const bool othersWait = std::ranges::any_of(waiters_, [&](const Waiter* other) {
+        return other->message < waiter.message && !other->positive;
+    });
+    asked_ = othersWait ? std::clamp(waiter.message, answered_, asked_) : answered_;
+}
+
+void MllpSession::OnAckIn(bool positive) {
+    if (answered_ < asked_) {
+        for (Waiter* waiter : waiters_) {
+            if (waiter->message == answered_) {
+                waiter->positive = positive;
+            }
+        }
+        ++answered_;
+    }
+    Raise(mllp_events::kAckIn, positive ? 1 : 0);
+}
+
+void MllpSession::SendAcknowledgement(bool positive) {
+    if (isCut_) {
+        return;
+    }
+    HandleFault(sender_.SendAcknowledgement(settings_, positive));
+    if (sender_.UnsentAcknowledgements() >= kMostUnsentAcknowledgements) {
+        holdsReading_ = true;
+        socket_.SetAcceptData(false);
+    }
+}
+
+void MllpSession::OnWritable() {
+    HandleFault(sender_.Flush());
+    if (holdsReading_ && sender_.UnsentAcknowledgements() < kMostUnsentAcknowledgements) {
+        holdsReading_ = false;
+        socket_.SetAcceptData(true);
+    }
+}
+
+// Where only acknowledgements are lost, the peer has gone: its close follows its last message.
+int MllpSession::HandleFault(const MllpSender::Fault& fault) {
+    if (fault.code == 0 || !fault.lostMessage) {
+        return fault.code;
+    }
+    const std::uint64_t serial = socket_.ConnectionSerial();
+    ReportFileFailure(fault.ofFile ? fault.code : 0);
+    const std::string text = socket_.LastErrorText();
+    // Only an event can tell of a file whose Send has long returned. Nothing may follow the cut
+    // frame, whatever the handler tries.
+    if (fault.lostFile && connection_ != nullptr && socket_.GetTimeout() == 0) {
+        isCut_ = true;
+        const std::string id = connection_->IdText();
+        OnError(fault.code, ("[" + id + "] Error reading/sending file data.").c_str());
+        socket_.SetErrorText(text);
+    }
+    if (serial == socket_.ConnectionSerial()) {
+        // A dead socket takes nothing more, so the answers that have arrived can be delivered.
+        fault.ofFile || !socket_.GetSocket().HasEnded() ? socket_.Abort(fault.code)
+                                                        : socket_.DoClose(fault.code);
+    }
+    return socket_.ReportFailure(fault.code, text);
+}
+
+// --- Receiving ---
+
+void MllpSession::OnDataIn(std::string_view bytes) {
+    receiver_.ProcessData(bytes);
+    RestartReceiveClock();
+}
+
+void MllpSession::RestartReceiveClock() {
+    const int seconds = receiver_.IsInFrame() ? std::max(settings_.receiveTimeoutSeconds, 0) : 0;
+    receiveDeadline_ = WaitClock::After(seconds, false);
+}
+
+void MllpSession::CheckReceiveTimeout() {
+    if (receiveDeadline_ == kNever || platform::Ticks() < receiveDeadline_) {
+        return;
+    }
+    // The peer is not to blame for bytes that we have not got round to.
+    if (settings_.receiveTimeoutSeconds <= 0 || socket_.IsReceiving() || socket_.HasUnreadInput()) {
+        return RestartReceiveClock();
+    }
+    receiver_.Abandon();
+    receiveDeadline_ = kNever;
+    OnError(kMllpFramingError,
+            connection_ == nullptr
+                ? "Receive Timeout. Server failed to send full data block; data received as part "
+                  "of the current incoming transfer may be invalid and will be ignored."
+                : "Receive Timeout. Client failed to send full data block; data received as part "
+                  "of the current incoming transfer may be invalid and will be ignored.");
+}
+
+void MllpSession::OnClosed() {
+    lostOutput_ = socket_.TcpSocket::HasUnsentOutput();
+    receiver_.Abandon();
+    sender_.Clear();
+    receiveDeadline_ = kNever;
+    holdsReading_ = isCut_ = false;
+    answered_ = asked_;
+}
+
+// --- Events ---
+
+void MllpSession::OnError(int code, const char* text) {
+    RaiseEither(kErrorEvent, daemon_events::kError, code, text);
+}
+
+void MllpSession::Log(int level, const char* text) {
+    if (level <= settings_.logLevel) {
+        RaiseEither(kLogEvent, daemon_events::kLog, level, text, level == 1 ? "INFO" : "VERBOSE");
+    }
+}

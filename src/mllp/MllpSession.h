@@ -1,0 +1,102 @@
+// MLLP on one connection, for the client and for each connection of a server: it joins the
+// receiver, the sender and the socket, matches answers to messages, and raises the events.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string_view>
+#include <vector>
+
+#include "mllp/MllpEvents.h"
+#include "mllp/MllpReceiver.h"
+#include "mllp/MllpSender.h"
+#include "net/server/DaemonConnection.h"
+
+class MllpSession final : private MllpSink {
+public:
+    // For a client, which raises the events itself.
+    MllpSession(const MllpSettings::Values& settings, TcpSocket& client);
+    // For a connection, whose events the server raises with its id.
+    MllpSession(const MllpSettings::Values& settings, DaemonConnection& connection,
+                ObjectBase& server);
+
+    // What the next Send takes; the file wins.
+    ByteString inputData;
+    ByteString inputFile;
+    MllpReceiver& Receiver() { return receiver_; }
+
+    // Sends one message and, in version 2, waits for its answer, unless the connection's receive
+    // loop is running further out. Failures are reported to the socket.
+    [[nodiscard]] int Send();
+    bool HasUnsentOutput() const { return !sender_.IsIdle(); }
+    bool IsSendingFile() const { return sender_.HasUnsentFile(); }
+
+    // --- What the socket tells. ---
+    void OnDataIn(std::string_view bytes);
+    void OnWritable();
+    void OnClosed();
+
+    // When the unfinished frame times out; kNever without one.
+    std::uint64_t ReceiveDeadline() const { return receiveDeadline_; }
+    void CheckReceiveTimeout();
+
+    void Log(int level, const char* text);
+
+private:
+    // A running Send that waits for the answer to the message of that number.
+    struct Waiter {
+        std::uint64_t message;
+        std::optional<bool> positive;
+    };
+    class WaiterScope;
+
+    int PrepareFrame(std::shared_ptr<MllpFrame>& frame);
+    int ReportFileFailure(int code);
+    void LogStart(const MllpFrame& frame);
+    int WaitUntilSent(const std::shared_ptr<MllpFrame>& frame, std::uint64_t serial);
+    int WaitForAnswer(const Waiter& waiter, std::uint64_t serial);
+    void GiveUp(const Waiter& waiter);
+    int HandleFault(const MllpSender::Fault& fault);
+    void RestartReceiveClock();
+
+    void OnStartTransfer() override { Raise(mllp_events::kStartTransfer); }
+    void OnTransfer(std::int64_t messageBytes, std::string_view content) override {
+        Raise(mllp_events::kTransfer, messageBytes, content);
+    }
+    void OnEndTransfer() override { Raise(mllp_events::kEndTransfer); }
+    void OnAckIn(bool positive) override;
+    void OnAckOut(int& positive) override { Raise(mllp_events::kAckOut, &positive); }
+    void SendAcknowledgement(bool positive) override;
+    void OnError(int code, const char* text) override;
+    void OnLog(int level, const char* text) override { Log(level, text); }
+    bool IsListening() const override { return socket_.IsAlive(); }
+
+    template <class... Arguments>
+    void RaiseEither(const EventType& client, const EventType& server, Arguments... arguments) {
+        if (connection_ == nullptr) {
+            component_.RaiseEvent(client, arguments...);
+        } else {
+            component_.RaiseEvent(server, connection_->Id(), arguments...);
+        }
+    }
+    template <class... Arguments>
+    void Raise(const MllpEvent& event, Arguments... arguments) {
+        RaiseEither(event.client, event.server, arguments...);
+    }
+
+    const MllpSettings::Values& settings_;
+    TcpSocket& socket_;
+    DaemonConnection* connection_ = nullptr;  // the socket, on a server
+    ObjectBase& component_;
+    MllpReceiver receiver_{settings_, *this};
+    MllpSender sender_{socket_};
+    std::uint64_t receiveDeadline_ = kNever;
+    bool holdsReading_ = false;
+    bool isCut_ = false;       // in mid-frame, and about to be closed
+    bool lostOutput_ = false;  // the last close has dropped records
+    // Answers come in the order of the messages: those from `answered_` up to `asked_` are owed.
+    std::uint64_t asked_ = 0;
+    std::uint64_t answered_ = 0;
+    std::vector<Waiter*> waiters_;  // of this connection, the outermost first
+};

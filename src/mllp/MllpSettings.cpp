@@ -1,0 +1,44 @@
+#include "mllp/MllpSettings.h"
+
+#include "runtime/SettingTable.h"
+
+int MllpSettings::SetVersion(int version, ObjectBase& component) {
+    if (version != 1 && version != 2) {
+        return component.ReportFailure(
+            202, "Invalid value for Version; must be 1 (Version 1) or 2 (Version 2).");
+    }
+    values.version = version;
+    return 0;
+}
+
+template <auto kByte>
+int MllpSettings::ConfigByte(const ConfigSetting& request, ByteString& reply) {
+    if (!request.isQuery) {
+        (values.*kByte).value = static_cast<char>(request.GetInt());
+    }
+    return ConfigValue((values.*kByte).text, request, reply);
+}
+
+const SettingTable& MllpSettings::GetSettingTable() const {
+    using T = MllpSettings;
+    static constexpr SettingRow kRows[] = {
+        FunctionSetting<&T::ConfigByte<&Values::ack>>(
+            "ACKChar", "0x06", "The byte of a positive commit acknowledgement"),
+        FunctionSetting<&T::ConfigByte<&Values::endBlock>>(
+            "EndBlockChar", "0x1C", "The byte that ends the content of a frame"),
+        FunctionSetting<&T::ConfigByte<&Values::eol>>("EOLChar", "0x0D",
+                                                      "The byte behind the end block"),
+        FieldSetting<&T::values, &Values::logLevel>(
+            "LogLevel", "1",
+            "Log events up to this level are raised: 0 none, 1 information, 2 verbose"),
+        FunctionSetting<&T::ConfigByte<&Values::nak>>(
+            "NAKChar", "0x15", "The byte of a negative commit acknowledgement"),
+        FieldSetting<&T::values, &Values::receiveTimeoutSeconds>(
+            "ReceiveTimeout", "0",
+            "Seconds of silence inside a frame after which DoEvents abandons it; 0 for no limit"),
+        FunctionSetting<&T::ConfigByte<&Values::startBlock>>("StartBlockChar", "0x0B",
+                                                             "The byte that starts a frame"),
+    };
+    static const SettingTable kTable{"MLLP components", kRows, nullptr};
+    return kTable;
+}

@@ -1,0 +1,43 @@
+// The connections of a listener by their ids, which start at 1. A new one gets the lowest free id.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <queue>
+#include <vector>
+
+#include "net/server/DaemonConnection.h"
+
+class ConnectionTable {
+public:
+    int Count() const { return HighestId() - static_cast<int>(freeIds_.size()); }
+    // No connection has an id above it.
+    int HighestId() const { return static_cast<int>(slots_.size()); }
+
+    // Null for an id that names none.
+    DaemonConnection* Find(int id) const {
+        return id >= 1 && id <= HighestId() ? slots_[Index(id)].get() : nullptr;
+    }
+
+    int Insert(std::unique_ptr<DaemonConnection> connection) {
+        if (freeIds_.empty()) {
+            slots_.push_back(std::move(connection));
+            return HighestId();
+        }
+        const int id = freeIds_.top();
+        freeIds_.pop();
+        slots_[Index(id)] = std::move(connection);
+        return id;
+    }
+
+    void Remove(int id) {
+        slots_[Index(id)].reset();
+        freeIds_.push(id);
+    }
+
+private:
+    static std::size_t Index(int id) { return static_cast<std::size_t>(id) - 1; }
+
+    std::vector<std::unique_ptr<DaemonConnection>> slots_;
+    std::priority_queue<int, std::vector<int>, std::greater<>> freeIds_;
+};

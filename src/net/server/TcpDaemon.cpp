@@ -1,0 +1,336 @@
+#include "net/server/TcpDaemon.h"
+
+#include <climits>
+
+#include "net/server/ClientFilter.h"
+#include "net/server/DaemonEvents.h"
+
+using platform::CloseMode;
+
+namespace {
+
+constexpr Failure kAlreadyListening{104, "Torvane is already listening."};
+constexpr Failure kPortInUse{106, "Cannot change LocalPort when Torvane is Listening."};
+constexpr Failure kHostInUse{107, "Cannot change LocalHost when Torvane is Listening."};
+constexpr Failure kTableInUse{108, "Can't change MaxConnections after setting Listening to True."};
+constexpr Failure kBadTableSize{108, "MaxConnections must be between 1 and 100,000."};
+constexpr Failure kUnknownId{126, "Invalid ConnectionId."};
+constexpr Failure kTableFull{200, "Out of connection slots."};
+constexpr Failure kNoConnectionObject{200, "Can't allocate new connection."};
+constexpr Failure kNoCertificate{
+    282, "A valid certificate is required before the server can be activated."};
+constexpr Failure kOutputUnsent{
+    kWouldBlock, "Operation would block. (To force disconnection, set Linger false)."};
+
+}  // namespace
+
+void TcpDaemon::Init() {
+    ReleaseSocket(CloseMode::Release);
+    for (int id = 1; id <= table_.HighestId(); ++id) {
+        if (DaemonConnection* connection = table_.Find(id)) {
+            const DaemonConnection::Hold hold(*connection);
+            connection->Abort(0);
+        }
+    }
+    ReleaseSocket(CloseMode::Release);  // a handler may have started it again
+    SocketBase::Init();
+    listener_ = {};
+}
+
+// --- Listening ---
+
+bool TcpDaemon::StartsTlsOnAccept() const {
+    return GetSSLStartMode() == SslStartMode::Automatic ||
+           GetSSLStartMode() == SslStartMode::Implicit;
+}
+
+void TcpDaemon::SetSSLEnabled(bool on) {
+    if (on != GetSSLEnabled()) {
+        SetSSLStartMode(on ? SslStartMode::Automatic : SslStartMode::None);
+    }
+}
+
+int TcpDaemon::PrepareTls() {
+    return ReportFailure(kNoCertificate);
+}
+
+int TcpDaemon::SetListening(bool on) {
+    if (on == IsListening()) {
+        return 0;
+    }
+    int code = 0;
+    if (on) {
+        RETURN_IF_ERROR(GetSSLEnabled() ? PrepareTls() : 0);
+        if (IsListening()) {  // a handler of the check has started it
+            return ReportFailure(kAlreadyListening);
+        }
+        code = Listen();
+    }
+    if (!on || code != 0) {
+        ReleaseSocket(CloseMode::Release);
+    }
+    return code;
+}
+
+int TcpDaemon::Listen() {
+    listener_.hasListened = true;
+    if (listener_.localPort < 0 || listener_.localPort > UINT16_MAX) {
+        return ReportSocketError(platform::kSocketInvalidArgument);
+    }
+    platform::Address local = LocalBinding(GetFamily());
+    local.port = static_cast<std::uint16_t>(listener_.localPort);
+    platform::Socket& socket = GetSocket();
+    RETURN_IF_ERROR(ReportSocketError(socket.Open(local.family)));
+    if (Settings().ipv6InUse && Settings().ipv6Mode == IPv6Mode::Automatic) {
+        RETURN_IF_ERROR(ReportSocketError(socket.SetDualStack(true)));
+    }
+    RETURN_IF_ERROR(ReportSocketError(socket.Bind(local, Options().shareLocalPort)));
+    RETURN_IF_ERROR(ReportSocketError(socket.Listen(INT_MAX)));
+    return WatchSocket();
+}
+
+void TcpDaemon::Shutdown() {
+    ReleaseSocket(CloseMode::Release);
+    for (int id = 1; id <= table_.HighestId(); ++id) {
+        if (DaemonConnection* connection = table_.Find(id)) {
+            const DaemonConnection::Hold hold(*connection);
+            connection->DoClose(0);
+        }
+    }
+}
+
+int TcpDaemon::SetLocalHost(const char* text) {
+    return IsListening() ? ReportFailure(kHostInUse) : SocketBase::SetLocalHost(text);
+}
+
+int TcpDaemon::SetLocalPort(int port) {
+    if (IsListening()) {
+        return ReportFailure(kPortInUse);
+    }
+    listener_.localPort = port;
+    return 0;
+}
+
+int TcpDaemon::GetLocalPort() const {
+    platform::Address address;
+    const bool chosen = listener_.localPort == 0 && IsListening();
+    return chosen && GetSocket().LocalAddress(&address) == 0 ? address.port : listener_.localPort;
+}
+
+int TcpDaemon::SetMaxConnections(int count) {
+    if (listener_.hasListened) {
+        return ReportFailure(kTableInUse);
+    }
+    if (count < 1 || count > 100000) {
+        return ReportFailure(kBadTableSize);
+    }
+    listener_.maxConnections = count;
+    return 0;
+}
+
+// --- Accepting ---
+
+void TcpDaemon::HandleMessage(const platform::Message& message) {
+    if (message.event == platform::Event::Accept) {
+        AcceptConnection();
+    }
+}
+
+std::unique_ptr<DaemonConnection> TcpDaemon::CreateConnection() {
+    return std::make_unique<DaemonConnection>(*this);
+}
+
+void TcpDaemon::AcceptConnection() {
+    platform::Socket accepted;
+    platform::Address peer;
+    const auto error = static_cast<int>(GetSocket().Accept(&accepted, &peer));
+    if (error == kWouldBlock) {
+        return;
+    }
+    if (error != 0) {
+        SetWinsockErrorText(error);
+        FireListenerError(error, (std::string("ACCEPT: ") + LastErrorText()).c_str());
+        return;
+    }
+    const bool isFull = table_.Count() >= listener_.maxConnections;
+    const int id = isFull ? 0 : AddConnection();
+    if (id == 0) {
+        accepted.Close(CloseMode::Orderly);
+        const Failure& failure = isFull ? kTableFull : kNoConnectionObject;
+        FireListenerError(failure.code, failure.text);
+        return;
+    }
+    DaemonConnection& connection = *table_.Find(id);
+    connection.id_ = id;
+    const DaemonConnection::Hold hold(connection);
+    lastUid_ = lastUid_ == UINT32_MAX ? 1 : lastUid_ + 1;
+    connection.SetSslActive(StartsTlsOnAccept());
+    (void)connection.SetMaxLineLength(listener_.maxLineLength);  // it has no socket yet
+    if (const int code = connection.Attach(lastUid_, accepted, peer); code != 0) {
+        FireListenerError(code, "Error attaching new connection (WSAAsyncSelect).");
+        return;
+    }
+    connection.SetAcceptData(false);
+    if (Screen(connection)) {
+        Configure(connection);
+        OnAccepted(connection);
+    } else {
+        connection.Abort(0);
+    }
+}
+
+// The new id; 0 when memory runs out.
+int TcpDaemon::AddConnection() {
+    try {
+        return table_.Insert(CreateConnection());
+    } catch (const std::bad_alloc&) {
+        return 0;
+    }
+}
+
+bool TcpDaemon::Screen(DaemonConnection& connection) {
+    bool accept = IsClientAllowed(listener_.allowedClients, connection.ConnectedAddress());
+    FireConnectionRequest(connection.GetRemoteHost(), connection.GetRemotePort(), accept);
+    return accept && connection.IsSocketOpen();
+}
+
+void TcpDaemon::Configure(DaemonConnection& connection) {
+    const auto onFailure = [&](const char* option, std::uint32_t error) {
+        const std::string text =
+            std::string("Error setting ") + option + " option for new connection.";
+        if (connection.IsSocketOpen()) {
+            FireListenerError(static_cast<int>(error), text.c_str());
+        }
+    };
+    connection.Options() = Options();
+    connection.SetTimeout(listener_.defaultTimeout, true);
+    connection.SetLogDebugFile(LogDebugFile().View());
+    connection.SetLogDebugOption(LogDebugOption());
+    ApplyTcpOptions(connection.Options(), connection.GetSocket(), onFailure);
+    if (const ByteString& path = Settings().recordToFile; !path.IsEmpty()) {
+        const std::string own = std::string(path.View()) + "_" + connection.IdText();
+        if (const int code = connection.Settings().recordToFile.Assign(own); code != 0) {
+            onFailure("RecordFileName", static_cast<std::uint32_t>(code));
+        } else if (const int failed = connection.StartRecording(); failed != 0) {
+            onFailure("StartRecording", static_cast<std::uint32_t>(failed));
+        }
+    }
+}
+
+void TcpDaemon::OnAccepted(DaemonConnection& connection) {
+    if (!connection.IsSocketOpen()) {
+        return;
+    }
+    connection.accepted_ = true;
+    ++connectionCount_;
+    connection.SetAcceptData(true);
+    if (!connection.IsSslActive()) {
+        return OnConnected(connection.Id(), 0, "OK");
+    }
+    connection.Tls() = Tls();
+    const int handshakeTimeout = listener_.handshakeTimeoutSeconds;
+    connection.StartServerTls(handshakeTimeout > 0 ? handshakeTimeout : connection.GetTimeout());
+}
+
+// --- Connections ---
+
+int TcpDaemon::CheckConnectionId(int id) {
+    return HasConnection(id) ? 0 : ReportFailure(kUnknownId);
+}
+
+bool TcpDaemon::IsConnectionReady(int id) const {
+    return HasConnection(id) && table_.Find(id)->IsConnected();
+}
+
+int TcpDaemon::SetConnected(int id, bool on) {
+    return OnConnection(id, [&](DaemonConnection& connection) {
+        if (!on) {
+            return Close(connection);
+        }
+        return connection.IsSslActive() ? 0 : connection.SetConnected(true);
+    });
+}
+
+int TcpDaemon::Close(DaemonConnection& connection) {
+    // The host has no other way to switch it off for a connection that it wants to be rid of.
+    if (connection.Options().linger != Options().linger) {
+        RETURN_IF_ERROR(connection.SetLinger(Options().linger));
+    }
+    if (Options().linger && connection.IsConnected() && connection.HasUnsentOutput()) {
+        if (connection.GetTimeout() == 0) {
+            return connection.ReportFailure(kOutputUnsent);
+        }
+        connection.ClearInterruptRequest();
+        connection.StartTimeoutClock();
+        RETURN_IF_ERROR(connection.WaitUntilSent());
+    }
+    return connection.SetConnected(false);
+}
+
+int TcpDaemon::InterruptConnection(int id) {
+    return OnConnection(id, [](DaemonConnection& connection) {
+        connection.Interrupt();
+        return 0;
+    });
+}
+
+int TcpDaemon::SendToConnection(int id, std::string_view bytes) {
+    const bool busy = HasConnection(id) && table_.Find(id)->IsSendingFile();
+    return busy ? ReportFailure(kBusySendingFile) : SendInternal(id, bytes);
+}
+
+int TcpDaemon::SendInternal(int id, std::string_view bytes) {
+    return OnConnection(id, [&](DaemonConnection& connection) { return connection.Send(bytes); });
+}
+
+void TcpDaemon::OnConnectionData(DaemonConnection& connection, std::string_view bytes,
+                                 bool endOfLine) {
+    if (connection.GetRecordLength() > 0) {
+        connection.SplitRecords(bytes);
+    } else {
+        FireDataIn(connection.Id(), bytes, endOfLine);
+    }
+}
+
+// --- Events ---
+
+int TcpDaemon::FireConnected(int id, int code, const char* text) {
+    return RaiseEvent(daemon_events::kConnected, id, code, text);
+}
+
+int TcpDaemon::FireConnectionRequest(const char* address, int port, bool& accept) {
+    return RaiseEvent(daemon_events::kConnectionRequest, address, port, &accept);
+}
+
+int TcpDaemon::FireDataIn(int id, std::string_view bytes, bool endOfLine) {
+    // Hosts may read it as a text, up to its NUL.
+    return RaiseEvent(daemon_events::kDataIn, id, ByteString(bytes), endOfLine);
+}
+
+int TcpDaemon::FireDisconnected(int id, int code, const char* text) {
+    return RaiseEvent(daemon_events::kDisconnected, id, code, text);
+}
+
+int TcpDaemon::FireError(int id, int code, const char* text) {
+    return RaiseEvent(daemon_events::kError, id, code, text);
+}
+
+int TcpDaemon::FireReadyToSend(int id) {
+    return RaiseEvent(daemon_events::kReadyToSend, id);
+}
+
+int TcpDaemon::FireSSLClientAuthentication(int id, const PeerCertificate& certificate,
+                                           bool& accept) {
+    return RaiseEvent(daemon_events::kSslClientAuthentication, id, certificate.encoded,
+                      certificate.subject, certificate.issuer, certificate.status, &accept);
+}
+
+int TcpDaemon::FireSSLStatus(int id, const char* message) {
+    return RaiseEvent(daemon_events::kSslStatus, id, message);
+}
+
+int TcpDaemon::FireSSLConnectionRequest(int id, CertificateChoice& choice) {
+    return RaiseEvent(daemon_events::kSslConnectionRequest, id, choice.supportedCipherSuites,
+                      choice.supportedSignatureAlgorithms, &choice.storeType, &choice.store,
+                      &choice.password, &choice.subject);
+}
