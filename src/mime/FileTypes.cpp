@@ -1,5 +1,6 @@
 #include "mime/FileTypes.h"
 
+#include "mime/headers/CodePages.h"
 #include "runtime/text/TextHelpers.h"
 
 namespace {
@@ -67,4 +68,15 @@ int ContentTypeForFileName(std::string_view fileName, ByteString& contentType,
     }
     RETURN_IF_ERROR(contentType.Assign(type->contentType));
     return encoding.AssignStr(TransferEncodingName(type->encoding));
+}
+
+std::string_view PathFileNameDbcs(std::string_view path) {
+    std::string_view name = path;
+    while (!path.empty()) {
+        const std::string_view character = TakeCharacter(path, kShiftJisCodePage);
+        if (character == "/" || character == "\\") {
+            name = path;
+        }
+    }
+    return name;
 }

@@ -17,3 +17,6 @@ const FileType* FindFileType(std::string_view fileName);
 // The same as the texts of two headers, which stay as they are without a match.
 [[nodiscard]] int ContentTypeForFileName(std::string_view fileName, ByteString& contentType,
                                          ByteString& encoding);
+
+// FileNameOf for a Shift-JIS path, where the second byte of a character may look like a backslash.
+std::string_view PathFileNameDbcs(std::string_view path);

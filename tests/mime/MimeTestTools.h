@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <functional>
 #include <random>
 #include <string>
 #include <string_view>
@@ -10,6 +11,7 @@
 #include <gtest/gtest.h>
 
 #include "peers/Process.h"
+#include "runtime/ObjectBase.h"
 #include "runtime/io/HostStream.h"
 
 // What the program writes for the input; it must succeed.
@@ -80,3 +82,34 @@ public:
     bool knowsLength = true;
     int timesClosed = 0;
 };
+
+// Hands the events of an object to a function.
+class Listener : public EventSink {
+public:
+    using Handler = std::function<void(const EventType&, std::span<EventArgument>)>;
+
+    Listener(ObjectBase& object, Handler handler) : object_(object), handler_(std::move(handler)) {
+        object_.SetSink(this);
+    }
+    ~Listener() { object_.SetSink(nullptr); }
+
+    int OnEvent(const EventType& type, std::span<EventArgument> arguments) override {
+        handler_(type, arguments);
+        return 0;
+    }
+
+private:
+    ObjectBase& object_;
+    Handler handler_;
+};
+
+inline std::string TextOf(const EventArgument& argument) {
+    return {argument.Text(), static_cast<std::size_t>(argument.Length())};
+}
+
+// The answer to the request, which must succeed.
+inline std::string Configure(ObjectBase& object, const std::string& request) {
+    const char* reply = nullptr;
+    EXPECT_EQ(object.ConfigText(request.c_str(), reply), 0) << request;
+    return reply;
+}

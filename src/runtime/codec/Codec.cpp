@@ -65,3 +65,12 @@ int ConvertStream(Codec& codec, CodecStream& input, CodecStream& output, const P
     input.SetRunning(result == 0);
     return result;
 }
+
+int CopyStream(CodecStream& input, CodecStream& output) {
+    while (!input.Peek().empty()) {
+        const std::string_view block = input.Peek().substr(0, kBlockSize);
+        RETURN_IF_ERROR(output.WriteString(block));
+        input.Consume(block.size());
+    }
+    return input.Error();
+}

@@ -45,6 +45,9 @@ struct PartSplit {
 [[nodiscard]] int ConvertStream(Codec& codec, CodecStream& input, CodecStream& output,
                                 const PartSplit& split = {});
 
+// The same without a codec.
+[[nodiscard]] int CopyStream(CodecStream& input, CodecStream& output);
+
 // Converts bytes in memory at once; the output is appended.
 [[nodiscard]] inline int ConvertBytes(Codec& codec, std::string_view input, ByteString& output) {
     return codec.Update(input, true, output);

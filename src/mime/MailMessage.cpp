@@ -1,0 +1,220 @@
+#include "mime/MailMessage.h"
+
+#include <algorithm>
+#include <array>
+
+#include "crypto/symmetric/Random.h"
+#include "crypto/symmetric/hash/HashObject.h"
+#include "mime/headers/HeaderEncoding.h"
+#include "mime/headers/HeaderFields.h"
+#include "mime/headers/HeaderFolding.h"
+#include "runtime/codec/Iso2022Jp.h"
+#include "runtime/text/TextHelpers.h"
+#include "runtime/time/DateTime.h"
+
+namespace {
+
+constexpr std::string_view kAddressFields[] = {"To",
+                                               "Cc",
+                                               "Bcc",
+                                               "From",
+                                               "Sender",
+                                               "Reply-To",
+                                               "Resent-To",
+                                               "Resent-Cc",
+                                               "Resent-Bcc",
+                                               "Resent-From",
+                                               "Resent-Sender",
+                                               "Return-Receipt-To",
+                                               "Disposition-Notification-To"};
+
+bool IsAddressField(std::string_view name) {
+    return std::any_of(std::begin(kAddressFields), std::end(kAddressFields),
+                       [name](std::string_view field) { return EqualsNoCase(field, name); });
+}
+
+std::string_view WordOf(int code, const std::array<std::string_view, 3>& words) {
+    return code >= 1 && code <= 3 ? words[code - 1] : "";
+}
+
+// A "*" alone stays: no identifier has been made yet.
+std::string_view WithoutStar(const ByteString& field) {
+    return field.View().substr(field.Length() > 1 && field.StartsWith("*") ? 1 : 0);
+}
+
+}  // namespace
+
+void MailMessage::ResetComposition() {
+    recipients.Clear();
+    headers.Reset();
+    for (ByteString* text : {&from, &subject, &replyTo, &dispositionNotificationTo,
+                             &returnReceiptTo, &extraHeaders, &body, &headerText}) {
+        text->Clear();
+    }
+    priority = importance = sensitivity = 0;
+    date = ByteString("*");
+    messageId = ByteString("*");
+}
+
+int MailMessage::EncodeHeaderText(std::string_view text) {
+    ByteString encoded;
+    RETURN_IF_ERROR(EncodeHeaderTextJp(encoded, text, recipients.width, IsJapanese()));
+    from = std::move(encoded);
+    return 0;
+}
+
+int MailMessage::BuildHeaders(bool generateId) {
+    headers.Reset();
+    headerText.Recycle();
+    if (extraHeaders.StartsWith("\r\n")) {
+        RETURN_IF_ERROR(AddExtraHeaders());
+    } else {
+        RETURN_IF_ERROR(AddStandardHeaders(generateId));
+        RETURN_IF_ERROR(AddExtraHeaders());
+        RETURN_IF_ERROR(AddContentType());
+    }
+    RETURN_IF_ERROR(headers.FormatLines(headerText));
+    return headerText.Append(headers.Count() == 0 ? "\r\n" : "\r\n\r\n");
+}
+
+int MailMessage::AddStandardHeaders(bool generateId) {
+    ByteString to;
+    ByteString cc;
+    RETURN_IF_ERROR(recipients.FormatHeader(kRecipientTo, to));
+    RETURN_IF_ERROR(recipients.FormatHeader(kRecipientCc, cc));
+    std::string_view id = WithoutStar(messageId);
+    if (generateId) {
+        RETURN_IF_ERROR(GetMessageId(id));
+    }
+    const std::pair<std::string_view, std::string_view> fields[] = {
+        {"To", to.View()},
+        {"From", from.View()},
+        {"Subject", subject.View()},
+        {"Reply-To", replyTo.View()},
+        {"Date", ResolveDateHeader(true, date)},
+        {"Message-Id", id},
+        {"Cc", cc.View()},
+        {"Disposition-Notification-To", dispositionNotificationTo.View()},
+        {"Return-Receipt-To", returnReceiptTo.View()},
+        {"Priority", WordOf(priority, {"Normal", "Urgent", "Non-Urgent"})},
+        {"Importance", WordOf(importance, {"High", "Normal", "Low"})},
+        {"Sensitivity", WordOf(sensitivity, {"Personal", "Private", "Company-Confidential"})},
+    };
+    for (const auto& [name, value] : fields) {
+        RETURN_IF_ERROR(AddHeader(name, value));
+    }
+    return 0;
+}
+
+int MailMessage::AddContentType() {
+    if (headers.IndexOf("Content-Type") >= 0 || (!IsJapanese() && charset.IsEmpty())) {
+        return 0;
+    }
+    ByteString type("text/plain; charset=");
+    RETURN_IF_ERROR(IsJapanese() ? type.Append("iso-2022-jp")
+                                 : AppendQuotedString(type, charset.View()));
+    return AddHeader("Content-Type", type.View());
+}
+
+int MailMessage::AddHeader(std::string_view name, std::string_view value) {
+    if (value.empty() || name.empty()) {
+        return 0;
+    }
+    ByteString safeName;
+    RETURN_IF_ERROR(safeName.Assign(name));
+    BlankLineEnds(safeName);
+    ByteString line;
+    RETURN_IF_ERROR(AppendHeaderText(line, value));
+    if (charset.IsEmpty() || IsPlainHeaderText(line.View())) {
+        return headers.AddLine(safeName.View(), line.View());
+    }
+    ByteString encoded;
+    const auto encode = IsAddressField(name) ? EncodeAddressRuns : EncodeTextRuns;
+    RETURN_IF_ERROR(encode(encoded, line.View(), {charset.View()}, 0));
+    return headers.AddLine(safeName.View(), encoded.View());
+}
+
+int MailMessage::AddExtraHeaders() {
+    if (extraHeaders.IsEmpty()) {
+        return 0;
+    }
+    while (extraHeaders.EndsWith("\n") || extraHeaders.EndsWith("\r")) {
+        extraHeaders.Chop();
+    }
+    RETURN_IF_ERROR(extraHeaders.Append("\r\n"));
+    std::string_view rest = extraHeaders.View().substr(extraHeaders.StartsWith("\r\n") ? 2 : 0);
+    for (HeaderField field; NextHeaderLine(rest, field);) {
+        if (field.hasColon && !field.name.empty()) {
+            std::string_view value = field.text.substr(field.text.find(':', field.name.size()) + 1);
+            value.remove_prefix(value.starts_with(' ') ? 1 : 0);
+            RETURN_IF_ERROR(AddHeader(field.name, value));
+        } else {
+            RETURN_IF_ERROR(headers.AppendToLastValue("\r\n"));
+            RETURN_IF_ERROR(headers.AppendToLastValue(field.text));
+        }
+    }
+    return 0;
+}
+
+int MailMessage::GetMessageId(std::string_view& id) {
+    if (messageId.StartsWith("*")) {
+        RETURN_IF_ERROR(GenerateMessageId());
+    } else if (!messageId.IsEmpty() &&
+               !(messageId.StartsWith("<") && messageId.Contains("@") && messageId.Contains(">"))) {
+        ByteString whole(messageId.StartsWith("<") ? "" : "<");
+        RETURN_IF_ERROR(whole.AppendString(messageId));
+        if (whole.EndsWith(">")) {
+            whole.Chop();
+        }
+        RETURN_IF_ERROR(whole.Contains("@") ? 0 : AppendSenderDomain(whole));
+        RETURN_IF_ERROR(whole.AppendChar('>'));
+        messageId = std::move(whole);
+    }
+    id = WithoutStar(messageId);
+    return 0;
+}
+
+int MailMessage::GenerateMessageId() {
+    constexpr int kSeedLength = 32;
+    const auto digestOf = messageIdAlgorithm.EqualsNoCase("md5")      ? Md5Digest
+                          : messageIdAlgorithm.EqualsNoCase("sha256") ? Sha256Digest
+                                                                      : Sha1Digest;
+    ByteString digest;
+    RETURN_IF_ERROR(RandomBytes(kSeedLength, digest));
+    RETURN_IF_ERROR(digestOf(digest, digest.Data(), digest.Length()));
+    RETURN_IF_ERROR(messageId.Assign("*<"));
+    RETURN_IF_ERROR(messageId.AppendHexLower(digest.Data(), digest.Length()));
+    RETURN_IF_ERROR(AppendSenderDomain(messageId));
+    return messageId.AppendChar('>');
+}
+
+// With its "@". It comes from the address, since a display name may hold one too.
+int MailMessage::AppendSenderDomain(ByteString& out) const {
+    AddressList senders;
+    senders.japanese = IsJapanese();
+    RETURN_IF_ERROR(senders.Set(from.View(), 0));
+    for (const MailAddress& sender : senders) {
+        const std::string_view address = sender.address.View();
+        if (const std::size_t at = address.rfind('@'); at != std::string_view::npos) {
+            const auto end = std::find_if(address.begin() + at, address.end(), [](unsigned char c) {
+                return c <= ' ' || c >= 0x80 || c == '>';
+            });
+            return out.Append(std::string_view(address.begin() + at, end));
+        }
+    }
+    return 0;
+}
+
+int MailMessage::EncodeBody(std::string_view text) {
+    body.Recycle();
+    return AppendBody(text);
+}
+
+int MailMessage::AppendBody(std::string_view text) {
+    if (!IsJapanese()) {
+        return body.AppendDotStuffed(text);
+    }
+    ByteString converted;
+    RETURN_IF_ERROR(ShiftJisToIso2022Jp(converted, text));
+    return body.AppendDotStuffed(converted.View());
+}

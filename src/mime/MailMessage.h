@@ -1,0 +1,58 @@
+// What a mail consists of, and the header block that is composed from it. The engine that sends it
+// holds one and fills the fields; no field but `extraHeaders` can add a line to the block.
+#pragma once
+
+#include <string_view>
+
+#include "mime/AddressList.h"
+#include "mime/headers/HeaderList.h"
+#include "runtime/ByteString.h"
+
+class MailMessage {
+public:
+    // Empties the message. Charset, digest name, width and Japanese mode stay.
+    void ResetComposition();
+
+    // The fold width and the Japanese mode are those of the recipients, for all fields.
+    bool IsJapanese() const { return recipients.japanese; }
+    // Sets `from`, folded and in the Japanese mode encoded.
+    [[nodiscard]] int EncodeHeaderText(std::string_view text);
+
+    // Fills `headers` and `headerText`. A Message-ID is made or completed only when asked for.
+    [[nodiscard]] int BuildHeaders(bool generateId);
+    // Adds to `headers`, with encoded words when there is a charset. An empty value adds nothing.
+    [[nodiscard]] int AddHeader(std::string_view name, std::string_view value);
+    [[nodiscard]] int AddExtraHeaders();
+    // Completes `messageId`, or makes a new one when it starts with "*", which `id` lacks.
+    [[nodiscard]] int GetMessageId(std::string_view& id);
+
+    // Both store the text as it travels: dot-stuffed, and in the Japanese mode as ISO-2022-JP. It
+    // may not lie in `body`.
+    [[nodiscard]] int EncodeBody(std::string_view text);
+    [[nodiscard]] int AppendBody(std::string_view text);
+
+    AddressList recipients;
+    ByteString from;
+    ByteString subject;
+    ByteString replyTo;
+    ByteString date{"*"};       // "*": BuildHeaders adds the present time, which then stays
+    ByteString messageId{"*"};  // "*": a new one for every message
+    ByteString messageIdAlgorithm{"SHA1"};
+    ByteString dispositionNotificationTo;
+    ByteString returnReceiptTo;
+    int priority = 0;  // these three: 1 to 3; anything else writes no header
+    int importance = 0;
+    int sensitivity = 0;
+    ByteString extraHeaders;  // whole lines; with CR LF in front they replace all others
+    ByteString charset;       // the one that the texts are in
+    ByteString body;
+
+    HeaderList headers;
+    ByteString headerText;  // with its empty line
+
+private:
+    int AddStandardHeaders(bool generateId);
+    int AddContentType();
+    int GenerateMessageId();
+    int AppendSenderDomain(ByteString& out) const;
+};
