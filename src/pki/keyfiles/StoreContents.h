@@ -36,6 +36,7 @@ enum class StoreType : int {
     Auto = 99,
 };
 
+// The texts are borrowed, and must not lie in the contents that they are loaded into.
 struct StoreInput {
     std::string_view text;
     std::string_view password{};

@@ -83,6 +83,19 @@ TEST(SshKeysTest, ThePuttyMacCoversTheCommentAsWritten) {
     EXPECT_EQ(trimmed.message.View(), "Error decoding key: The specified password is not correct.");
 }
 
+TEST(SshKeysTest, FillsUpAShortEdwardsKeyOfPutty) {
+    const auto base64 = [](const std::string& bytes) {
+        ByteString text;
+        EXPECT_EQ(text.AppendBase64(bytes.data(), std::ssize(bytes)), 0);
+        return std::string(text.Data());
+    };
+    const std::string octets(31, 'k');
+    const Opened opened("PuTTY-User-Key-File-2: ssh-ed25519\nEncryption: none\nPublic-Lines: 1\n" +
+                        base64(Field("ssh-ed25519") + Field(std::string(32, 'p'))) +
+                        "\nPrivate-Lines: 1\n" + base64(Field(octets)) + "\nPrivate-MAC: 00");
+    EXPECT_EQ(opened.Key()->okp.PrivateOctets.View(), octets + '\0');
+}
+
 TEST(SshKeysTest, ReadsTheCurveKeysOfSsh2Files) {
     const KeyPtr expected = FixtureKey("zerop256");
     const auto file = [&](std::string_view curve) {
