@@ -11,7 +11,8 @@ bool IsBlank(std::string_view text) {
 }
 
 bool Names(std::string_view name, const SchemaElement& definition) {
-    return IsElementNameOf(name, definition.id) || IsElementNameOf(name, definition.alias);
+    return (!name.empty() && name == definition.id) || IsElementNameOf(name, definition.id) ||
+           IsElementNameOf(name, definition.alias);
 }
 
 const std::vector<SchemaElement>* ComponentsAt(const std::vector<SchemaElement>* definitions,

@@ -29,8 +29,11 @@ bool IsLineEnd(char byte) {
 }
 
 // Where lines are segments, readers take either line end for the end of one.
-bool NeedsEscape(char byte, const EdiDelimiters& delimiters) {
+[[gnu::always_inline]] inline bool NeedsEscape(char byte, const EdiDelimiters& delimiters) {
     const char terminator = delimiters.segmentTerminator;
+    if (static_cast<unsigned char>(byte) > '\r') {
+        return delimiters.IsAnyDelimiter(byte);
+    }
     return delimiters.IsAnyDelimiter(byte) || byte == '\0' ||
            (IsLineEnd(byte) && (terminator == '\0' || IsLineEnd(terminator)));
 }

@@ -29,9 +29,9 @@ struct SchemaCursor::Sought {
         : segment(sought), form(from), tag(sought.Tag()), packedTag(PackTag(tag)) {}
 
     int Place(const SchemaSegment* definition) {
-        if (form == nullptr) {
-            return 0;
-        }
+        return form == nullptr ? 0 : PlaceByNames(definition);
+    }
+    [[gnu::noinline]] int PlaceByNames(const SchemaSegment* definition) {
         const int code = form->PlaceElements(segment, definition);
         tag = segment.Tag();  // its text may have moved
         return code;

@@ -151,7 +151,7 @@ private:
     int CheckSegmentStarted();
     // Data needs none of what headers and trailers need.
     int WriteSegment(const EdiSegment& segment, bool isData = false);
-    int ValidateSegment(const EdiSegment& segment);
+    int ValidateSegment(const EdiSegment& segment, bool isData);
     SegmentLayout LayoutOf(const EdiSegment& segment) const;
     void NoteWritten(const EdiSegment& segment);
 

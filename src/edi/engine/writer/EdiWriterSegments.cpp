@@ -161,7 +161,7 @@ int EdiWriter::Flush() {
 int EdiWriter::WriteSegment(const EdiSegment& segment, bool isData) {
     const int document = document_;
     RETURN_IF_ERROR(isData ? 0 : Standard().CheckControlNumberPresent(segment));
-    RETURN_IF_ERROR(ValidateSegment(segment));
+    RETURN_IF_ERROR(ValidateSegment(segment, isData));
     if (document != document_) {
         return ReportFailure(kDocumentEnded);
     }
@@ -179,12 +179,13 @@ int EdiWriter::WriteSegment(const EdiSegment& segment, bool isData) {
     return code;
 }
 
-int EdiWriter::ValidateSegment(const EdiSegment& segment) {
-    if (!WantsFindings() || !IsValidated(segment)) {
+int EdiWriter::ValidateSegment(const EdiSegment& segment, bool isData) {
+    if (segment.Definition() == nullptr || !WantsFindings() || (!isData && !IsValidated(segment))) {
         return 0;
     }
-    RETURN_IF_ERROR(
-        ValidateSegmentElements(segment, Standard().DefinitionToCheck(segment), this, true));
+    const SchemaSegment* definition =
+        isData ? segment.Definition() : Standard().DefinitionToCheck(segment);
+    RETURN_IF_ERROR(ValidateSegmentElements(segment, definition, this, true));
     return crossFieldValidation_ ? ValidateSegmentRules(segment, this) : 0;
 }
 
