@@ -92,6 +92,9 @@ public:
     [[nodiscard]] virtual int SetConnected(bool on);
     // Delivers what has arrived, if delivery is on, says close_notify under TLS, and closes.
     void DoClose(int code);
+    // The end of an upload: waits until all output is sent and, under TLS, for the peer's answer to
+    // close_notify; then closes. After a failure the connection is left as it is.
+    [[nodiscard]] int CloseAndWait();
     // Closes without delivering or sending anything more. With `reset`, so that the peer sees it.
     void Abort(int code, bool reset = false);
     // Ready for data: the proxy is passed, and the TLS handshake is complete.

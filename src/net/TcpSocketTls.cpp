@@ -69,6 +69,30 @@ void TcpSocket::ReceiveRecords(std::span<char> bytes) {
     }
 }
 
+int TcpSocket::CloseAndWait() {
+    const std::uint64_t serial = serial_;
+    NoteTransfer();
+    RETURN_IF_ERROR(WaitUntilSent());
+    if (serial != serial_ || !IsConnected()) {
+        return ReportSocketError(platform::kNotConnected);
+    }
+    if (const std::shared_ptr tls = tls_) {
+        tls->channel->Close();
+        FlushOutput();
+        link_.stoppingTls = !tls->IsClosed();
+        Post(platform::Event::Read);
+        RETURN_IF_ERROR(WaitUntil([&] {
+            return tls->IsClosed() ||
+                   (tls->channel->HasPeerSentCloseNotify() && !HasUnsentOutput());
+        }));
+    }
+    if (serial != serial_) {
+        return lastCloseCode_;
+    }
+    Abort(0);
+    return 0;
+}
+
 int TcpSocket::StopSsl() {
     const std::shared_ptr tls = tls_;
     if (tls == nullptr) {

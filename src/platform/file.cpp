@@ -27,6 +27,7 @@ constexpr ModeRow kModes[] = {
     {O_RDWR | O_CREAT | O_EXCL, LOCK_EX},
     {O_RDWR | O_CREAT | O_APPEND, LOCK_SH},
     {O_RDWR | O_CREAT, LOCK_EX},
+    {O_RDWR, LOCK_EX},
 };
 
 // Prepares a file that was just opened; 0 or an errno value.
@@ -174,6 +175,11 @@ std::int64_t SeekTo(int fd, std::int64_t offset, int origin) {
 std::int64_t FileSize(int fd) {
     struct stat status {};
     return fstat(fd, &status) != 0 ? FailedCount() : status.st_size;
+}
+
+bool IsRegularFile(int fd) {
+    struct stat status {};
+    return fstat(fd, &status) == 0 && S_ISREG(status.st_mode);
 }
 
 std::uint32_t ResizeFile(int fd, std::int64_t size) {

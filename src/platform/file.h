@@ -22,6 +22,7 @@ enum class FileMode {
     // As Replace, for the owner alone (0600) before the first byte. Where an existing file cannot
     // be made so, it keeps its content and the call fails.
     ReplacePrivate,
+    Rewrite,  // an existing file, which keeps its content, and that no one else writes to
 };
 
 // Writers exclude each other as FileMode says: the later one gets kSharingViolation, and the file
@@ -49,6 +50,7 @@ std::int64_t WriteBytes(int fd, const void* data, std::size_t size);
 // `origin`: 0 start, 1 current position, 2 end. Returns the new position.
 std::int64_t SeekTo(int fd, std::int64_t offset, int origin);
 std::int64_t FileSize(int fd);
+bool IsRegularFile(int fd);  // no pipe and no device
 // Cuts the file, or fills it with zeros, to `size` bytes.
 [[nodiscard]] std::uint32_t ResizeFile(int fd, std::int64_t size);
 

@@ -39,6 +39,10 @@ public:
     [[nodiscard]] int CreatePrivate(std::string_view name);
     [[nodiscard]] int CreateNew(std::string_view name);   // the name must be free
     [[nodiscard]] int OpenAppend(std::string_view name);  // a new or existing file, at its end
+    // An existing file that nobody else writes to; it keeps its content.
+    [[nodiscard]] int OpenRewrite(std::string_view name) {
+        return Open(name, platform::FileMode::Rewrite);
+    }
 
     // The same for UTF-16 names, and for names that the host set in either form.
     [[nodiscard]] int OpenReadW(const char16_t* name, std::int64_t startOffset = 0);
@@ -70,8 +74,12 @@ public:
     [[nodiscard]] int ReadExact(void* buffer, std::int64_t count);
     // `origin`: 0 start, 1 current position, 2 end. The new position; -1 on failure.
     std::int64_t Seek(std::int64_t offset, int origin);
-    std::int64_t GetSize() const;  // -1 on failure
-    int Close();                   // always 0
+    std::int64_t GetSize() const;                                    // -1 on failure
+    bool IsRegular() const { return platform::IsRegularFile(fd_); }  // no pipe and no device
+    [[nodiscard]] int Resize(std::int64_t size) {
+        return platform::ResizeFile(fd_, size) == 0 ? 0 : kFileWriteFailed;
+    }
+    int Close();  // always 0
     // Closes a written file; 7 when the system lost some of it.
     [[nodiscard]] int Finish();
 

@@ -1,5 +1,7 @@
 #include "runtime/io/File.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <thread>
 #include <vector>
@@ -9,6 +11,7 @@
 #include "TempFolder.h"
 #include "platform/system.h"
 #include "runtime/io/ChunkFileReader.h"
+#include "runtime/io/DownloadFile.h"
 #include "runtime/io/FileHelpers.h"
 
 namespace {
@@ -218,6 +221,42 @@ TEST(ChunkFileReaderTest, ReadsChunksAndLines) {
     EXPECT_TRUE(atEnd);
     EXPECT_EQ(reader.ReadChunk(data, length), 0);
     EXPECT_EQ(data, nullptr);
+}
+
+TEST(DownloadFileTest, EmptiesOnlyForNewContent) {
+    using Mode = DownloadFile::Mode;
+    static constexpr struct {
+        Mode mode;
+        const char* bytes;
+        bool succeeds;
+        const char* content;
+    } kCases[] = {
+        {Mode::Replace, "", false, "old text"}, {Mode::Replace, "", true, ""},
+        {Mode::Replace, "new", false, "new"},   {Mode::Append, "!", true, "old text!"},
+        {Mode::Resume, "TE", true, "old TExt"},
+    };
+    const TempFolder folder;
+    DownloadFile file;
+    for (const auto& c : kCases) {
+        ASSERT_EQ(file.Open(folder.Put("f", "old text"), c.mode, 4), 0);
+        EXPECT_EQ(file.Write(c.bytes), 0);
+        EXPECT_EQ(c.succeeds ? file.Finish() : 0, 0);
+        file.Close();
+        EXPECT_EQ(folder.Content("f"), c.content);
+        EXPECT_FALSE(file.WasCreated());
+    }
+    EXPECT_EQ(file.Open(folder.At("f"), Mode::CreateNew), 4);
+    EXPECT_EQ(file.Open(folder.At("missing"), Mode::Resume, 1), 4);
+    ASSERT_EQ(file.Open(folder.At("new"), Mode::Append), 0);
+    EXPECT_TRUE(file.WasCreated());
+    file.Remove();
+    EXPECT_FALSE(std::filesystem::exists(folder.At("new")));
+
+    ASSERT_EQ(mkfifo(folder.At("pipe").c_str(), 0600), 0);
+    ASSERT_EQ(file.Open(folder.At("pipe"), Mode::Replace), 0);
+    EXPECT_EQ(file.Write("x"), 0);
+    file.Remove();
+    EXPECT_TRUE(std::filesystem::exists(folder.At("pipe")));
 }
 
 }  // namespace
