@@ -6,6 +6,11 @@ constexpr Failure kNotAvailable{306, "This functionality is not currently availa
 
 }  // namespace
 
+void AuthTokenProvider::Clear() {
+    system_.Clear();
+    own_.Clear();
+}
+
 void AuthTokenProvider::CopySettings(const AuthTokenProvider& other) {
     SetOwner(other.Owner());
     useSystemSspi = other.useSystemSspi;

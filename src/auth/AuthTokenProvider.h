@@ -14,6 +14,8 @@ public:
     bool useSystemSspi = true;  // not to be changed during a login
     bool extendedProtection = true;
 
+    // Forgets the account and the login.
+    void Clear();
     // For a second provider of one socket: its owner and the two settings.
     void CopySettings(const AuthTokenProvider& other);
 

@@ -32,6 +32,13 @@ int MakeClientChallenge(ByteString& challenge) {
 
 }  // namespace
 
+void NtlmAuthenticator::Clear() {
+    flags_ = 0;
+    account_ = {};
+    password_.Wipe();
+    trace_.clear();
+}
+
 int NtlmAuthenticator::SetCredentials(std::string_view account, std::string_view password) {
     account_ = AccountName(account);
     return password_.Replace(password);

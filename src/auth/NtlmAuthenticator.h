@@ -12,6 +12,8 @@ class NtlmBuffer;
 
 class NtlmAuthenticator : public ObjectBase {
 public:
+    // Forgets the account and the handshake.
+    void Clear();
     // The account is "user" or "DOMAIN\user".
     [[nodiscard]] int SetCredentials(std::string_view account, std::string_view password);
 

@@ -23,6 +23,14 @@ const char* BoolText(bool value) {
 
 }  // namespace
 
+void SspiAuthenticator::Clear() {
+    DeleteContext();
+    FreeCredentials();
+    account_ = {};
+    password_.Wipe();
+    trace_.clear();
+}
+
 int SspiAuthenticator::SetCredentials(std::string_view package, std::string_view account,
                                       std::string_view password) {
     DeleteContext();

@@ -14,6 +14,8 @@ class SspiAuthenticator : public ObjectBase {
 public:
     static constexpr std::size_t kMaxTokenLength = 4096;
 
+    // Forgets the account and the exchange.
+    void Clear();
     // Counts from the next acquisition on.
     void SetServerSide(bool serverSide) { serverSide_ = serverSide; }
 

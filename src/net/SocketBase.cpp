@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "auth/AuthTokenProvider.h"
 #include "runtime/SettingTable.h"
 
 using platform::Address;
@@ -22,6 +23,8 @@ void SocketLibraryStartup() {
 
 void SocketLibraryCleanup() {}
 
+SocketBase::SocketBase() = default;
+
 SocketBase::~SocketBase() {
     ReleaseSocket(platform::CloseMode::Release);
 }
@@ -37,6 +40,9 @@ void SocketBase::Init() {
     localIPv4_ = {};
     localIPv6_ = {.family = Family::IPv6};
     transcript_.reset();
+    if (authProvider_ != nullptr) {
+        authProvider_->Clear();
+    }
 }
 
 // --- Mailbox and messages ---

@@ -22,6 +22,8 @@
 #include "platform/socket.h"
 #include "runtime/SocketSettings.h"
 
+class AuthTokenProvider;
+
 inline constexpr int kWouldBlock = platform::kWouldBlock;
 
 // The first two start a connection with a handshake; Explicit leaves that to a later command.
@@ -33,7 +35,7 @@ void SocketLibraryCleanup();
 
 class SocketBase : public SocketSettings {
 public:
-    SocketBase() = default;
+    SocketBase();
     ~SocketBase() override;
 
     void Init() override;
@@ -116,7 +118,21 @@ public:
     // What a socket of the family binds to, with the port 0.
     const platform::Address& LocalBinding(platform::Family family) const;
 
-    // --- Transcript and debug dump. ---
+    // --- Logins (auth/AuthTokenProvider.h). ---
+    // Made at the first use. Each call gives it "UseSystemSSPI" and "ExtendedProtection" anew.
+    AuthTokenProvider& GetAuthProvider();
+    const char* GetAuthErrorText();
+    // It holds whole tokens: mask it for a log.
+    const std::string& GetAuthTokenText();
+    [[nodiscard]] int GssWrapBase64(ByteString& output, std::string_view data, bool noEncryption);
+    [[nodiscard]] int GssUnwrapBase64(ByteString& output, std::string_view text,
+                                      bool& noEncryption);
+    [[nodiscard]] int GssSecurityLayerReply(ByteString& output, std::string_view challenge,
+                                            std::string_view authorizationId);
+
+    // --- Log, transcript and debug dump. ---
+    // Also called by the parts of the instance.
+    virtual void OnLog(int /*level*/, const char* /*message*/, const char* /*type*/) {}
     enum class Direction : std::uint8_t { Sent, Received };
     // Empties the transcript and opens its file, if one is named.
     [[nodiscard]] int StartRecording();
@@ -195,4 +211,5 @@ private:
     platform::Address localIPv6_{.family = platform::Family::IPv6};
     KeptText localHostText_;
     std::unique_ptr<Transcript> transcript_;
+    std::unique_ptr<AuthTokenProvider> authProvider_;
 };

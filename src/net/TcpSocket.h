@@ -190,7 +190,6 @@ protected:
     virtual void OnAfterSend() {}
     virtual void OnError(int /*code*/, const char* /*text*/) {}
     virtual void OnConnectionStatus(const char* /*event*/, int /*code*/) {}
-    virtual void OnLog(int /*level*/, const char* /*message*/, const char* /*type*/) {}
     virtual void OnFirewallResponse(std::string_view /*bytes*/) {}
     virtual void OnSslHandshakeComplete() {}
     virtual void OnSslLog(const char* /*text*/) {}

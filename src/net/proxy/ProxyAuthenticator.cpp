@@ -1,6 +1,7 @@
 #include "net/proxy/ProxyAuthenticator.h"
 
 #include "net/TcpSocket.h"
+#include "net/proxy/ChallengeAuthenticators.h"
 
 namespace {
 
@@ -30,9 +31,19 @@ private:
 }  // namespace
 
 std::unique_ptr<ProxyAuthenticator> CreateProxyAuthenticator(TcpSocket& socket,
-                                                             const std::string& /*authority*/) {
-    if (socket.Firewall().GetFirewallType() == FirewallType::Tunnel) {
-        return std::make_unique<BasicAuthenticator>(socket.Firewall());
+                                                             const std::string& authority) {
+    const FirewallSettings& proxy = socket.Firewall();
+    switch (proxy.GetFirewallType()) {
+        case FirewallType::Tunnel:
+            return std::make_unique<BasicAuthenticator>(proxy);
+        case FirewallType::NtlmTunnel:
+            return std::make_unique<TokenAuthenticator>(socket, "NTLM", socket.RemoteHostAsSet());
+        case FirewallType::NegotiateTunnel:
+            return std::make_unique<TokenAuthenticator>(socket, "Negotiate",
+                                                        "HTTP/" + proxy.HostAsSet());
+        case FirewallType::DigestTunnel:
+            return std::make_unique<DigestAuthenticator>(socket, authority);
+        default:
+            return nullptr;
     }
-    return nullptr;
 }

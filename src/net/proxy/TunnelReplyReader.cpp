@@ -98,7 +98,7 @@ Progress TunnelReplyReader::OnHeader(std::string_view line) {
     }
     chunked_ |= EqualsNoCase(name, "Transfer-Encoding") && EqualsNoCase(value, "Chunked");
     if (EqualsNoCase(name, "Proxy-Authenticate") && EqualsNoCase(FirstWord(value), scheme_) &&
-        challenge_.empty()) {
+        !BehindFirstWord(value).empty()) {
         challenge_ = BehindFirstWord(value);
     }
     return Progress::NeedsMore;

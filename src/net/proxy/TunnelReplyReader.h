@@ -22,7 +22,7 @@ public:
     std::string_view Code() const;
     std::string_view Reason() const;
     bool OpensTunnel() const { return Code().starts_with('2'); }
-    // What follows the scheme in the first such header that has more than the scheme.
+    // What follows the scheme in the last such header that has more than the scheme.
     const std::string& Challenge() const { return challenge_; }
 
 private:

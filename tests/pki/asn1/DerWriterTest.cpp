@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "pki/Hex.h"
+#include "pki/asn1/DerWriteInt32.h"
 #include "pki/asn1/DerWriter.h"
 
 TEST(DerWriterTest, WritesNumbersAtTheirWidths) {
@@ -63,4 +64,15 @@ TEST(DerWriterTest, KeepsItsFirstFailure) {
     for (DerWriter* writer : {&nothingOpen, &stillOpen, &noNumber}) {
         EXPECT_EQ(writer->Finish(out), 445);
     }
+}
+
+TEST(DerWriterTest, WritesAnIntegerIntoABufferThatHasRoom) {
+    std::uint8_t buffer[7] = {};
+    int room = sizeof buffer;
+    const std::int32_t value = -129;
+    EXPECT_EQ(DerWriteInt32(buffer, room, DerTag::kInteger, &value, 8), nullptr);
+    EXPECT_EQ(DerWriteInt32(buffer, room, DerTag::kInteger, &value, 4), buffer + 4);
+    EXPECT_EQ(room, 3);
+    EXPECT_EQ(DerWriteInt32(buffer + 4, room, DerTag::kInteger, &value, 4), nullptr);
+    EXPECT_EQ(std::string(buffer, buffer + 7), Unhex("0202ff7f 000000"));
 }
