@@ -4,6 +4,7 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
+#include <list>
 #include <mutex>
 
 #include <iconv.h>
@@ -212,6 +213,12 @@ bool LoadPage(std::uint32_t codePage, SystemPage& page) {
         }
     }
     page.map = SingleByteMap(units);
+    if (!page.writesByMap) {
+        // An open conversion keeps its module loaded: a stranger's header can change the charset
+        // with every word. Our caller's lock guards the list.
+        static std::list<Converter> keptOpen;
+        keptOpen.emplace_back("UTF-16LE", page.reader);
+    }
     return true;
 }
 
