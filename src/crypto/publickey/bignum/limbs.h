@@ -12,6 +12,8 @@
 #include <new>
 #include <vector>
 
+#include "crypto/symmetric/ConstantTime.h"
+
 using Limb = std::uint64_t;
 __extension__ using WideLimb = unsigned __int128;
 
@@ -38,27 +40,6 @@ struct WipingAllocator {
 };
 using LimbVector = std::vector<Limb, WipingAllocator<Limb>>;
 
-// Masks: all ones for true, zero for false. The barrier keeps the compiler from finding out that a
-// mask has only two values and branching on it.
-inline Limb HideFromOptimizer(Limb value) {
-    __asm__("" : "+r"(value));
-    return value;
-}
-inline Limb MaskOfBit(Limb bit) {
-    return HideFromOptimizer(Limb{0} - bit);
-}
-inline Limb MaskIfZero(Limb value) {
-    return MaskOfBit((~value & (value - 1)) >> 63);
-}
-inline Limb MaskIfEqual(Limb left, Limb right) {
-    return MaskIfZero(left ^ right);
-}
-inline Limb MaskIfLess(Limb left, Limb right) {
-    return MaskOfBit((left ^ ((left ^ right) | ((left - right) ^ right))) >> 63);
-}
-inline Limb Select(Limb mask, Limb ifSet, Limb ifClear) {
-    return ifClear ^ (mask & (ifSet ^ ifClear));
-}
 // The results may be one of the sources.
 inline void SelectLimbs(Limb mask, Limb* out, const Limb* ifSet, const Limb* ifClear,
                         std::size_t count) {
@@ -177,7 +158,7 @@ void SquareLimbs(Limb* out, const Limb* source, std::size_t count);
 void ShiftLimbsLeft(Limb* limbs, std::size_t count, std::size_t bits);
 void ShiftLimbsRight(Limb* limbs, std::size_t count, std::size_t bits);
 
-// Masks again, over whole numbers.
+// The masks of ConstantTime.h, over whole numbers.
 Limb MaskIfZero(const Limb* limbs, std::size_t count);
 Limb MaskIfLess(const Limb* left, const Limb* right, std::size_t count);
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "crypto/symmetric/ConstantTime.h"
 #include "runtime/ByteOrder.h"
 
 template <class Rules>
@@ -64,21 +65,59 @@ void BlockHash<Rules>::Pad() {
 }
 
 template <class Rules>
-const std::uint8_t* BlockHash<Rules>::Final() {
-    if (!finished_) {
-        Pad();
-        // The buffer has served; what it held of the message goes too.
-        std::memset(buffer_, 0, sizeof buffer_);
-        for (std::size_t i = 0; i < state_.size(); i++) {
-            if constexpr (Rules::kBigEndian) {
-                StoreBig(buffer_ + i * sizeof(Word), state_[i]);
-            } else {
-                StoreLittle(buffer_ + i * sizeof(Word), state_[i]);
-            }
+const std::uint8_t* BlockHash<Rules>::StoreDigest() {
+    // The buffer has served; what it held of the message goes too.
+    std::memset(buffer_, 0, sizeof buffer_);
+    for (std::size_t i = 0; i < state_.size(); i++) {
+        if constexpr (Rules::kBigEndian) {
+            StoreBig(buffer_ + i * sizeof(Word), state_[i]);
+        } else {
+            StoreLittle(buffer_ + i * sizeof(Word), state_[i]);
         }
-        finished_ = true;
     }
+    finished_ = true;
     return buffer_;
+}
+
+template <class Rules>
+const std::uint8_t* BlockHash<Rules>::Final() {
+    if (finished_) {
+        return buffer_;
+    }
+    Pad();
+    return StoreDigest();
+}
+
+// Every block that the longest message would need is padded by masks and compressed; the state
+// after the one that is truly the last is kept.
+template <class Rules>
+const std::uint8_t* BlockHash<Rules>::FinalWithSecretLength(const std::uint8_t* data,
+                                                            std::uint64_t length,
+                                                            std::size_t most) {
+    constexpr std::size_t kLengthBytes = 2 * sizeof(Word);
+    const std::size_t waiting = length_ % kBlockLength;
+    const std::uint64_t lastBlock = (waiting + length + kLengthBytes) / kBlockLength;
+    const std::uint64_t bits = (length_ + length) << 3;
+    decltype(state_) kept{};
+    std::size_t taken = 0;
+    for (std::size_t block = 0; block <= (waiting + most + kLengthBytes) / kBlockLength; block++) {
+        for (std::size_t i = block == 0 ? waiting : 0; i < kBlockLength; i++, taken++) {
+            const std::uint64_t place = HideFromOptimizer(taken);
+            const std::uint8_t byte = taken < most ? data[taken] : 0;
+            buffer_[i] = static_cast<std::uint8_t>((byte & MaskIfLess(place, length)) |
+                                                   (0x80 & MaskIfEqual(place, length)));
+        }
+        const std::uint64_t isLast = MaskIfEqual(HideFromOptimizer(block), lastBlock);
+        std::uint8_t* const end = buffer_ + kBlockLength - 8;
+        StoreLittle(end, LoadLittle<std::uint64_t>(end) |
+                             (isLast & (Rules::kBigEndian ? SwapBytes(bits) : bits)));
+        Rules::Blocks(state_.data(), buffer_, 1);
+        for (std::size_t i = 0; i < kept.size(); i++) {
+            kept[i] |= static_cast<Word>(isLast) & state_[i];
+        }
+    }
+    state_ = kept;
+    return StoreDigest();
 }
 
 template class BlockHash<Md4Rules>;

@@ -23,12 +23,17 @@ public:
     void Update(const void* data, std::int64_t length);
     // The digest lies in the context until the next Init. A second call returns it again.
     const std::uint8_t* Final();
+    // Update and Final for a message whose length is a secret: `most` bytes are read, `length` of
+    // them count, and only `most` decides on time and memory access. Padded TLS records need it.
+    const std::uint8_t* FinalWithSecretLength(const std::uint8_t* data, std::uint64_t length,
+                                              std::size_t most);
 
 private:
     using Word = typename Rules::Word;
     static constexpr int kBlockLength = 16 * sizeof(Word);
 
     void Pad();
+    const std::uint8_t* StoreDigest();
 
     std::array<Word, Rules::kInitial.size()> state_;
     std::uint64_t length_;  // of the message so far, in bytes
