@@ -13,6 +13,7 @@
 #include <string_view>
 
 #include "net/OutputQueue.h"
+#include "net/tls/TlsSession.h"
 #include "runtime/ByteString.h"
 
 enum class TlsRole : std::uint8_t { Client, Server };
@@ -84,6 +85,10 @@ public:
 
     // The first handshake is complete.
     virtual bool IsEstablished() const = 0;
+    // Of the last complete handshake: its session, with the peer's certificates, and the protocol
+    // that the server chose by ALPN. Null and empty before.
+    virtual TlsSessionPtr Session() const { return nullptr; }
+    virtual std::string_view NegotiatedProtocol() const { return {}; }
     virtual bool HasPeerSentCloseNotify() const = 0;
     // What came behind the peer's close_notify: plain bytes, if the connection goes on without TLS.
     virtual std::string TakeBytesAfterCloseNotify() { return {}; }

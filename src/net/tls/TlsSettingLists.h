@@ -1,4 +1,4 @@
-// The settings of TLS that are lists of names: their defaults, their checks, and what they mean.
+// The settings of TLS that are lists of names: their checks, and what they mean.
 //
 // The checks are loose on purpose: hosts have stored values that only just pass. What a list names
 // in vain is passed over when it is used.
@@ -9,20 +9,7 @@
 #include <vector>
 
 #include "runtime/ByteString.h"
-
-inline constexpr char kDefaultTls12Groups[] = "ecdhe_secp256r1,ecdhe_secp384r1,ecdhe_secp521r1";
-inline constexpr char kDefaultTls13Groups[] =
-    "ecdhe_x25519,ecdhe_x448,ecdhe_secp256r1,ecdhe_secp384r1,ecdhe_secp521r1,ffdhe_2048,"
-    "ffdhe_3072,ffdhe_4096,ffdhe_6144,ffdhe_8192";
-inline constexpr char kDefaultKeyShareGroups[] =
-    "ecdhe_x25519,ecdhe_secp256r1,ecdhe_secp384r1,ffdhe_2048,ffdhe_3072";
-inline constexpr char kDefaultTls12Signatures[] =
-    "sha1-rsa,sha1-dsa,sha1-ecdsa,sha224-rsa,sha224-dsa,sha224-ecdsa,sha256-rsa,sha256-dsa,"
-    "sha256-ecdsa,sha384-rsa,sha384-dsa,sha384-ecdsa,sha512-rsa,sha512-dsa,sha512-ecdsa";
-inline constexpr char kDefaultTls13Signatures[] =
-    "rsa_pss_sha256,rsa_pss_sha384,rsa_pss_sha512,rsa_pkcs1_sha256,rsa_pkcs1_sha384,"
-    "rsa_pkcs1_sha512,ecdsa_secp256r1_sha256,ecdsa_secp384r1_sha384,ecdsa_secp521r1_sha512,"
-    "ed25519,ed448";
+#include "runtime/TlsSettings.h"
 
 // The trimmed items between the separators, without the empty ones, as views of the list.
 std::vector<std::string_view> ListItems(std::string_view list, char separator);
