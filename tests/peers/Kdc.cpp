@@ -2,6 +2,9 @@
 
 #include <cstdlib>
 
+// See SanitizerOptions.cpp.
+extern "C" const char kUsesSystemMechanisms = 1;
+
 namespace peers {
 namespace {
 

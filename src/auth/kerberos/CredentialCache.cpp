@@ -26,13 +26,19 @@ bool IsAcceptableRealm(std::string_view realm) {
            std::ranges::none_of(realm, [](unsigned char byte) { return byte >= 0x8D; });
 }
 
-std::string Describe(const CredentialCacheEntry& entry, bool valid, const char* start) {
+constexpr char kSkippedEntry[] =
+    "Skip invalid credential entry: client principal: %s, server principal: %s, Key type: %d, Key "
+    "length: %d, Ticket length: %d";
+constexpr char kLoadedEntry[] =
+    "Loaded credential entry: Client principal: %s, Server principal: %s, Key type: %d, Key "
+    "length: %d, Ticket length: %d";
+constexpr char kFirstEntry[] =
+    "First valid credential entry: Client principal: %s, Server principal: %s, Key type: %d, Key "
+    "length: %d, Ticket length: %d";
+
+std::string Describe(const char* format, const CredentialCacheEntry& entry) {
     const KerberosCredential& credential = entry.credential;
-    return FormatText(valid ? "%s: Client principal: %s, Server principal: %s, Key type: %d, Key "
-                              "length: %d, Ticket length: %d"
-                            : "%s: client principal: %s, server principal: %s, Key type: %d, Key "
-                              "length: %d, Ticket length: %d",
-                      start, entry.client.c_str(), entry.server.c_str(), credential.key.type,
+    return FormatText(format, entry.client.c_str(), entry.server.c_str(), credential.key.type,
                       credential.key.bytes.Length(), credential.ticket.Length());
 }
 
@@ -43,7 +49,7 @@ bool MatchAndLog(const CredentialCacheEntry& entry, const KerberosPrincipal& cli
     const std::string user = entry.client.substr(0, at), realm = entry.client.substr(at + 1);
     const std::string wantedUser(client.name), wantedRealm(client.realm);
     const bool matches = user == wantedUser && realm == wantedRealm;
-    log.LogInfo(Describe(entry, true, "Loaded credential entry"));
+    log.LogInfo(Describe(kLoadedEntry, entry));
     log.LogInfo(FormatText(matches ? "Loaded credential matches the specified user. Current user = "
                                      "%s, Current realm = %s, User = %s, Realm = %s"
                                    : "Loaded credential does not match the specified user. Current "
@@ -156,7 +162,7 @@ int CredentialCache::Choose(const KerberosPrincipal& client, KerberosLog& log,
         }
         if (credential.key.type == 0 || credential.key.bytes.IsEmpty() ||
             credential.ticket.IsEmpty()) {
-            log.LogInfo(Describe(entry, false, "Skip invalid credential entry"));
+            log.LogInfo(Describe(kSkippedEntry, entry));
         } else if (MatchAndLog(entry, client, log)) {
             chosen = &entry;
             return 0;
@@ -170,6 +176,6 @@ int CredentialCache::Choose(const KerberosPrincipal& client, KerberosLog& log,
     log.LogInfo(
         "Error: No credential entry matches the value specified in the User property. The first "
         "valid credential entry will be used");
-    log.LogInfo(Describe(*chosen, true, "First valid credential entry"));
+    log.LogInfo(Describe(kFirstEntry, *chosen));
     return 0;
 }

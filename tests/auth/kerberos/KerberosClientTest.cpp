@@ -305,6 +305,23 @@ TEST_F(KerberosClientTest, SurvivesWhatALogHandlerDoes) {
     EXPECT_EQ(LogIn(), "301 Interrupted.");
 }
 
+TEST_F(KerberosClientTest, SendsItsOptionsAndTypesInTheLongFormOfSequences) {
+    std::string request;
+    {
+        const ScriptedPeer kdc({.onDatagram = [&](const ScriptedPeer::Datagram& datagram) {
+            request = datagram.bytes;
+            datagram.Answer(KrbErrorMessage(6));
+        }});
+        UsePort(kdc.Port());
+        Config("KDCOptions=0xFFFFFFFF");
+        EXPECT_TRUE(LogIn().starts_with("952 "));
+    }
+    EXPECT_EQ(request.substr(3, 3), Unhex("30 8200"));
+    EXPECT_NE(request.find(Unhex("a007 0305 00 d7fffff4")), std::string::npos);
+    EXPECT_NE(request.find("19700101000000Z" + Unhex("a706 0204")), std::string::npos);
+    EXPECT_TRUE(request.ends_with(Unhex("a80b 3009 020103 020117 020111")));
+}
+
 TEST_F(KerberosClientTest, KeepsItsSettings) {
     Config("EncryptionTypes=rc4-hmac, aes128-cts-hmac-sha1-96", 954);
     EXPECT_STREQ(client_.LastErrorText(), "Invalid encryption type:  aes128-cts-hmac-sha1-96");
