@@ -7,6 +7,7 @@
 
 #include <functional>
 #include <string>
+#include <string_view>
 
 #include "quorveledi.h"
 
@@ -57,13 +58,16 @@ public:
         const void* text = exports_.get(self_, property, index, nullptr, nullptr);
         return text == nullptr ? "(null)" : static_cast<const char*>(text);
     }
-    std::string Bytes(int property) {
+    std::string Bytes(int property, int index = 0) {
         int length = 0;
-        const void* bytes = exports_.get(self_, property, 0, &length, nullptr);
+        const void* bytes = exports_.get(self_, property, index, &length, nullptr);
         return {static_cast<const char*>(bytes), static_cast<std::size_t>(length)};
     }
-    int Set(int property, const std::string& text) {
-        return exports_.set(self_, property, 0, text.c_str(), 0);
+    int Set(int property, const std::string& text, int index = 0) {
+        return exports_.set(self_, property, index, text.c_str(), 0);
+    }
+    int SetBytes(int property, std::string_view bytes, int index = 0) {
+        return exports_.set(self_, property, index, bytes.data(), static_cast<int>(bytes.size()));
     }
     int SetNumber(int property, int value, int index = 0) {
         return exports_.set(self_, property, index, QUORVELEDI_INT(value), 0);
@@ -78,6 +82,13 @@ public:
         first = arguments[0];
         second = arguments[1];
         return code;
+    }
+    // With any texts and integers.
+    template <class... Arguments>
+    int CallWith(int method, Arguments... values) {
+        void* arguments[8] = {QUORVELEDI_INT(values)...};
+        int lengths[8] = {};
+        return exports_.run(self_, method, sizeof...(values), arguments, lengths, nullptr);
     }
     void* first = nullptr;  // what the last call left in its arguments
     void* second = nullptr;

@@ -1,0 +1,223 @@
+// The server against scripted clients that misbehave, while a good one goes on being served.
+#include <fcntl.h>
+#include <sys/resource.h>
+
+#include "TempFolder.h"
+#include "components/internet/MllpHosts.h"
+
+namespace {
+
+class MllpServerTest : public testing::Test {
+protected:
+    MllpServerTest() {
+        server.Config("MaxConnections=2");
+        server.Listen();
+        good = server.Join();
+    }
+    void TearDown() override { ExpectServed(); }
+
+    void ExpectServed() {
+        good.Received().clear();
+        good.Write(Frame("good"));
+        EXPECT_TRUE(server.Until([&] { return good.Received().ends_with(kAck); }));
+    }
+
+    static constexpr int kOther = 2;
+    MllpServerHost server;
+    RawSocket good;
+};
+
+TEST_F(MllpServerTest, KnowsItsConnectionsAndNoOthers) {
+    EXPECT_EQ(server.Text(QUORVELEDI_MLLPSERVER_CONNECTION_ID, 1), "1");
+    EXPECT_EQ(server.Text(QUORVELEDI_MLLPSERVER_REMOTE_HOST, 1), "127.0.0.1");
+    EXPECT_EQ(server.Text(QUORVELEDI_MLLPSERVER_LOCAL_ADDRESS, 1), "127.0.0.1");
+    EXPECT_EQ(server.Number(QUORVELEDI_MLLPSERVER_REMOTE_PORT, 1), good.Port());
+    server.SetNumber(QUORVELEDI_MLLPSERVER_DEFAULT_TIMEOUT, 30);
+    const RawSocket second = server.Join();
+    EXPECT_EQ(server.Number(QUORVELEDI_MLLPSERVER_TIMEOUT, 1), 0);
+    EXPECT_EQ(server.Number(QUORVELEDI_MLLPSERVER_TIMEOUT, 2), 30);
+    for (const int id : {-1, 0, 3, 100000}) {
+        EXPECT_EQ(server.Text(QUORVELEDI_MLLPSERVER_REMOTE_HOST, id), "");
+        EXPECT_EQ(server.Set(QUORVELEDI_MLLPSERVER_OUTPUT_FILE, "x", id), 432);
+        EXPECT_EQ(server.CheckIndex(QUORVELEDI_MLLPSERVER_CONNECTED, id), 280);
+        EXPECT_EQ(server.Disconnect(id), 126);
+        EXPECT_EQ(server.CallWith(QUORVELEDI_MLLPSERVER_DO_INTERRUPT, id), 126);
+        EXPECT_EQ(server.Send(id, "x"), 126);
+        EXPECT_EQ(server.LastError(), "Invalid connection Id.");
+    }
+    // On an idle connection it must not stop the reading.
+    EXPECT_EQ(server.CallWith(QUORVELEDI_MLLPSERVER_DO_INTERRUPT, 1), 0);
+}
+
+TEST_F(MllpServerTest, AFrameMayBeCutAtEveryByte) {
+    RawSocket other = server.Join();
+    const std::string frame = Frame("MSH|cut");
+    for (std::size_t cut = 1; cut < frame.size(); ++cut) {
+        other.Write(frame.substr(0, cut));
+        ExpectServed();
+        other.Write(frame.substr(cut));
+        ASSERT_TRUE(server.Until([&] { return other.Received().size() == cut * kAck.size(); }));
+        EXPECT_EQ(server.messages.back(), "MSH|cut");
+    }
+    EXPECT_EQ(server.errors, Lines{});
+}
+
+TEST_F(MllpServerTest, JunkIsReportedAndAMissingEolIsRefused) {
+    RawSocket other = server.Join();
+    other.Write("GET\x0Bmessage\x1C?");
+    ASSERT_TRUE(server.Until([&] { return server.errors.size() == 3; }));
+    EXPECT_TRUE(server.errors[0].ends_with("(HexEncoded Data: 474554)."));
+    EXPECT_TRUE(server.errors[1].starts_with("671 An EOL character was not received"));
+    EXPECT_TRUE(server.Until([&] { return other.Received() == kNak; }));
+}
+
+TEST_F(MllpServerTest, AResetInMidFrameCutsTheFile) {
+    const TempFolder folder;
+    RawSocket other = server.Join();
+    server.Set(QUORVELEDI_MLLPSERVER_OUTPUT_FILE, folder.At("out"), kOther);
+    other.Write("\x0Bhalf");
+    other.Reset();
+    ASSERT_TRUE(server.Until([&] { return server.Count() == 1; }));
+    EXPECT_EQ(server.errors,
+              Lines{"672 A network interruption forced the closure of the file stream."});
+    EXPECT_EQ(server.disconnections, Lines{"10054 [10054] Connection reset by peer"});
+    EXPECT_EQ(folder.Content("out"), "half");
+    EXPECT_EQ(server.messages, Lines{});
+}
+
+TEST_F(MllpServerTest, AClientMayGoWhileSendWaits) {
+    for (const std::string& content : {std::string("small"), LargeText()}) {
+        RawSocket other = server.Join();
+        server.SetNumber(QUORVELEDI_MLLPSERVER_TIMEOUT, 100, kOther);
+        // The good client's message arrives inside the wait, and its handler lets the other go.
+        server.on[QUORVELEDI_MLLPSERVER_ON_END_TRANSFER] = [&](void**) { other.Reset(); };
+        good.Write(Frame("now"));
+        EXPECT_EQ(server.Send(kOther, content), 1120);
+        EXPECT_EQ(server.LastError(), "Connection dropped by remote host.");
+        EXPECT_EQ(server.Config("ConnectionList"), "1");
+        server.on.clear();
+    }
+    RawSocket other = server.Join();
+    other.Write(kAck);
+    other.Close();
+    EXPECT_EQ(server.Send(kOther, "answered before the close"), 0);
+}
+
+TEST_F(MllpServerTest, AClientThatNeverReadsIsNotReadUntilItDoes) {
+    server.Config("OutBufferSize=4096");
+    RawSocket small = RawSocket::Open();
+    small.SetOption(SOL_SOCKET, SO_RCVBUF, 4096);
+    RawSocket other = server.Join(std::move(small));
+    constexpr std::size_t kCount = 20000;
+    std::string frames;
+    for (std::size_t i = 0; i < kCount; ++i) {
+        frames += Frame("m");
+    }
+    std::string_view rest = frames;
+    for (int round = 0; round < 200; ++round) {
+        rest.remove_prefix(other.Offer(rest));
+        ExpectServed();
+    }
+    EXPECT_LT(server.messages.size(), kCount / 2);
+    EXPECT_EQ(server.Disconnect(kOther), 10035);
+    EXPECT_TRUE(server.Until([&] {
+        rest.remove_prefix(other.Offer(rest));
+        return other.Received().size() == kCount * kAck.size();
+    }));
+}
+
+TEST_F(MllpServerTest, UnsentOutputKeepsAConnectionUntilLingerIsOff) {
+    const TempFolder folder;
+    RawSocket other = server.Join();
+    server.SetNumber(QUORVELEDI_MLLPSERVER_VERSION, 1);
+    const std::string text = LargeText();
+    server.Set(QUORVELEDI_MLLPSERVER_INPUT_FILE, folder.Put("large", text), kOther);
+    ASSERT_EQ(server.Send(kOther, ""), 0);
+    EXPECT_EQ(server.Send(kOther, ""), 703);
+    ASSERT_TRUE(server.Until([&] { return other.Received().ends_with("\x1C\r"); }));
+    EXPECT_TRUE(other.Received() == Frame(text));
+
+    ASSERT_EQ(server.Send(kOther, ""), 0);
+    EXPECT_EQ(server.Disconnect(kOther), 10035);
+    EXPECT_EQ(server.LastError(),
+              "Operation would block. (To force disconnection, set Linger false).");
+    server.Config("Linger=0");
+    EXPECT_EQ(server.Disconnect(kOther), 0);
+    server.SetNumber(QUORVELEDI_MLLPSERVER_VERSION, 2);
+}
+
+TEST_F(MllpServerTest, AClientThatNeverStopsStarvesNobody) {
+    RawSocket other = server.Join();
+    server.Set(QUORVELEDI_MLLPSERVER_OUTPUT_FILE, "/dev/null", kOther);
+    const std::string more(4096, 'x');
+    // It sends faster than it is read, from inside the reading.
+    server.on[QUORVELEDI_MLLPSERVER_ON_TRANSFER] = [&](void**) { other.Offer(more); };
+    other.Write("\x0B" + more);
+    for (int round = 0; round < 20; ++round) {
+        ExpectServed();
+    }
+    server.on.clear();
+}
+
+TEST_F(MllpServerTest, AClientThatTricklesTooSlowlyLosesItsFrame) {
+    RawSocket other = server.Join();
+    server.Config("ReceiveTimeout=1");
+    other.Write("\x0Bslow");
+    ASSERT_TRUE(server.Until([&] { return !server.errors.empty(); }));
+    EXPECT_TRUE(server.errors[0].starts_with("671 Receive Timeout. Client failed"));
+    other.Write(Frame("fresh"));
+    ASSERT_TRUE(server.Until([&] { return other.Received() == kAck; }));
+    EXPECT_EQ(server.messages, Lines{"fresh"});
+    EXPECT_EQ(server.errors.size(), 1U);
+}
+
+TEST_F(MllpServerTest, AFullTableTurnsClientsAway) {
+    const RawSocket second = server.Join();
+    RawSocket third = RawSocket::To(server.Port());
+    ASSERT_TRUE(server.Until([&] { return third.HasEnded(); }));
+    EXPECT_EQ(server.errors, Lines{"200 Out of connection slots."});
+}
+
+TEST_F(MllpServerTest, WithoutDescriptorsClientsAreTurnedAway) {
+    // The sanitizers need descriptors when they first meet a type, so let them meet all before.
+    {
+        const RawSocket second = server.Join();
+        RawSocket third = RawSocket::To(server.Port());
+        ASSERT_TRUE(server.Until([&] { return third.HasEnded(); }));
+        ExpectServed();
+        ASSERT_EQ(server.Disconnect(kOther), 0);
+        server.errors.clear();
+    }
+    RawSocket clients[] = {RawSocket::To(server.Port()), RawSocket::To(server.Port())};
+    rlimit usual{};
+    getrlimit(RLIMIT_NOFILE, &usual);
+    const int firstFree = open("/dev/null", O_RDONLY);
+    close(firstFree);
+    const rlimit exhausted{static_cast<rlim_t>(firstFree), usual.rlim_max};
+    ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &exhausted), 0);
+    const bool turnedAway =
+        server.Until([&] { return clients[0].HasEnded() && clients[1].HasEnded(); });
+    setrlimit(RLIMIT_NOFILE, &usual);
+    EXPECT_TRUE(turnedAway);
+    EXPECT_EQ(server.errors, Lines(2, "10024 ACCEPT: [10024] Too many open files"));
+    server.Join();
+}
+
+TEST_F(MllpServerTest, AFullDiskGetsNoAck) {
+    RawSocket other = server.Join();
+    server.Set(QUORVELEDI_MLLPSERVER_OUTPUT_FILE, "/dev/full", kOther);
+    other.Write(Frame(std::string(10000, 'x')));
+    ASSERT_TRUE(server.Until([&] { return !other.Received().empty(); }));
+    EXPECT_EQ(other.Received(), kNak);
+    EXPECT_EQ(server.errors, Lines{"673 An error occured while writing to the output file."});
+}
+
+TEST_F(MllpServerTest, MessagesOfAClientThatHasLeftAreStillDelivered) {
+    RawSocket other = server.Join();
+    other.Write(Frame("one") + Frame("two") + Frame("three"));
+    other.Close();
+    ASSERT_TRUE(server.Until([&] { return server.Count() == 1; }));
+    EXPECT_EQ(server.messages, (Lines{"one", "two", "three"}));
+}
+
+}  // namespace
