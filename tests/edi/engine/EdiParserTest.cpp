@@ -301,6 +301,7 @@ TEST(EdiParserTest, KeepsHl7MessagesApart) {
             {"Note\r" + b, one},
             {"Note\n" + b, one},
             {"MSH|^~\\&|\r" + b, one},
+            {"Note\rMSH|^~\\&|\r" + b, "=1102"},
             // Lines without a field separator
             {a + "\rcells were excluded\rZZ\r", "<FHS <MSH PID[A] cellswereexcluded[] >TXE >FTS"},
             {"FHS|^~\\&\rBHS|^~\\&\r" + b + "BTS\rFTS", "<FHS <BHS <MSH PID[B] >TXE >BTS >FTS"},

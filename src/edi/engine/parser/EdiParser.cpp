@@ -52,6 +52,7 @@ void EdiParser::ResetState() {
     reading_ = Reading::Header;
     raw_.clear();
     held_.clear();
+    bodyBegun_ = false;
     fillerAhead_ = 0;
     serviceStringRead_ = false;
     delimitersKnown_ = false;
@@ -172,6 +173,7 @@ void EdiParser::EndUnit() {
 
 // Takes the delimiters that are in force now: a handler of StartInterchange may have changed them.
 void EdiParser::StartBody(bool anyLineEnd) {
+    bodyBegun_ = true;
     if (standard_->GetFixedTagLength() > 0) {
         reading_ = Reading::Records;
         return;

@@ -177,6 +177,7 @@ private:
     std::size_t headerLength_ = 0;  // of an X12 header, once the separators tell it
     bool headerEscaped_ = false;
     bool serviceStringRead_ = false;  // EDIFACT: a UNA was read
+    bool bodyBegun_ = false;
     bool delimitersKnown_ = false;
     bool insideByte_ = false;
     std::uint64_t bytesDone_ = 0;

@@ -14,6 +14,7 @@ constexpr std::size_t kLongestIsa = 2 * kIsaLength;
 constexpr int kIsaElements = 16;
 constexpr std::size_t kTagLength = 3;
 constexpr std::size_t kServiceStringLength = 9;
+constexpr std::size_t kLongestStub = 9;  // an HL7 header that ends with its encoding characters
 constexpr int kNoHeader = 1102;
 
 bool IsLineEnd(char byte) {
@@ -221,7 +222,8 @@ int EdiParser::ReadHl7Header(bool& found) {
         RETURN_IF_ERROR(CloseInterchange());
     }
     RETURN_IF_ERROR(ReadHeaderSegment(found));
-    if (!found && which <= Envelope::TransactionHeader && envelope_.segmentNumber != 0) {
+    const bool mayPass = !bodyBegun_ && unit_.size() <= kLongestStub;
+    if (!found && which <= Envelope::TransactionHeader && !mayPass) {
         return owner_.ReportFailure(
             kNoHeader, {"Invalid segment: Missing elements in ", tag, " or ", tag, " too short."});
     }
