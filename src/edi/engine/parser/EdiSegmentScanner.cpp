@@ -202,8 +202,8 @@ void EdiSegmentScanner::EndTag(std::size_t offset) {
     OpenElement(offset + 1);
 }
 
-std::size_t EdiSegmentScanner::ScanData(std::string_view block, std::size_t textLength,
-                                        Step& step) {
+[[gnu::flatten]] std::size_t EdiSegmentScanner::ScanData(std::string_view block,
+                                                         std::size_t textLength, Step& step) {
     constexpr std::uint16_t kNextElement = std::uint16_t{kInElement} | kClose | kAddElement;
     constexpr std::uint16_t kNextComponent = std::uint16_t{kInComponent} | kClose;
     const char* const data = block.data();
@@ -262,8 +262,7 @@ std::size_t EdiSegmentScanner::SkipEscape(std::string_view block, std::size_t at
     return at;
 }
 
-[[gnu::always_inline]] inline void EdiSegmentScanner::ClosePart(std::uint16_t action,
-                                                                std::size_t offset) {
+void EdiSegmentScanner::ClosePart(std::uint16_t action, std::size_t offset) {
     const std::size_t length = offset - tokenStart_;
     if (state_ == kInElement && (action & kComposite) == 0) {
         parts_.back().length = length;

@@ -14,7 +14,8 @@ constexpr std::size_t kLongestIsa = 2 * kIsaLength;
 constexpr int kIsaElements = 16;
 constexpr std::size_t kTagLength = 3;
 constexpr std::size_t kServiceStringLength = 9;
-constexpr std::size_t kLongestStub = 9;  // an HL7 header that ends with its encoding characters
+constexpr std::size_t kLongestStub = 9;   // an HL7 header that ends with its encoding characters
+constexpr std::size_t kLongestRun = 256;  // to search at once: a block may have no CR at all
 constexpr int kNoHeader = 1102;
 
 bool IsLineEnd(char byte) {
@@ -41,10 +42,12 @@ int EdiParser::CollectHeader(std::string_view block, std::size_t& used) {
     do {
         if (standard_->Id() == StandardId::Hl7 && unit_.size() >= kTagLength) {
             // One for each message, and nothing but its line's end matters here.
-            const std::string_view rest = block.substr(used, block.size() - used - 1);
-            const auto length = std::ranges::find_if(rest, IsLineEnd) - rest.begin();
-            unit_.append(rest.data(), static_cast<std::size_t>(length));
-            used += static_cast<std::size_t>(length);
+            std::string_view run =
+                block.substr(used, std::min(block.size() - used - 1, kLongestRun));
+            run = run.substr(0, run.find('\r'));
+            run = run.substr(0, run.find('\n'));
+            unit_.append(run);
+            used += run.size();
         }
         unit_.push_back(block[used++]);
         if (unit_ == kByteOrderMark) {

@@ -16,7 +16,7 @@ namespace {
 // A name, not an address: nothing is ever loaded from it.
 constexpr std::string_view kNamespaceUri = "urn:quorveledi:edi";
 
-// Tags differ when these do: the length, the first two bytes and the last.
+// The length, the first two bytes and the last: all of most tags.
 std::uint32_t SketchOf(std::string_view tag) {
     if (tag.size() < 2) {
         return 0;
@@ -54,10 +54,13 @@ void EdiStandard::SetTags(const std::array<std::string_view, 6>& tags) {
 
 // This runs for every segment.
 Envelope EdiStandard::Classify(std::string_view tag) const {
-    if (std::ranges::count(sketches_, SketchOf(tag)) == 0 || tag.empty()) {
-        return Envelope::None;
+    const std::uint32_t sketch = SketchOf(tag);
+    for (std::size_t i = 0; i < sketches_.size() && sketch != 0; ++i) {
+        if (sketch == sketches_[i] && (tag.size() <= 3 || tag == tags_[i])) {
+            return static_cast<Envelope>(i);
+        }
     }
-    return static_cast<Envelope>(std::ranges::find(tags_, tag) - tags_.begin());
+    return Envelope::None;
 }
 
 int EdiStandard::ClassifyEnvelopeTag(const EdiSegment& segment) const {

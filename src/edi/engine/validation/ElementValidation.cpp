@@ -134,6 +134,8 @@ int SegmentChecker::CheckElements(const SchemaSegment& definition) const {
         std::string_view value;
         if (!segment_.GetPlainValue(i, value)) {
             RETURN_IF_ERROR(CheckElement(segment_.GetElement(i), element));
+        } else if (value.empty() && element.IsOptional()) {
+            continue;
         } else if (element.IsComposite()) {
             RETURN_IF_ERROR(CheckCompositeValue(element, {{}, value}, i + 1, false));
         } else {
