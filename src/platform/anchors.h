@@ -4,6 +4,7 @@
 #include <memory>
 #include <span>
 #include <string_view>
+#include <vector>
 
 #include "platform/LibCrypto.h"
 
@@ -15,9 +16,14 @@ using Anchors = std::shared_ptr<X509_STORE>;
 // Null when it is not readable.
 NativeCertificate DecodeCertificate(const LibCrypto& crypto, std::string_view der);
 
-// Decoding costs far more than verifying, so the bundle and the latest list are kept for the
-// process. Both are null only without memory.
-Anchors SystemAnchors(const LibCrypto& crypto);
+struct SystemTrust {
+    Anchors anchors;                            // the bundle and the ROOT stores
+    std::vector<NativeCertificate> candidates;  // the CA stores
+};
+
+// Decoding costs far more than verifying, so the system's trust is kept until a store changes, and
+// the latest list for the process. Anchors are null only without memory.
+std::shared_ptr<const SystemTrust> CurrentSystemTrust(const LibCrypto& crypto);
 Anchors ListedAnchors(const LibCrypto& crypto, std::span<const std::string_view> certificates);
 
 }  // namespace platform

@@ -44,7 +44,7 @@ public:
 
 private:
     bool Prepare();
-    bool AddCandidates();
+    bool AddCandidates(const std::vector<NativeCertificate>& candidates);
     static int OnResult(int isGood, X509_STORE_CTX* context);
     bool IsExcused(int error) const;
     bool IsBadlySigned(X509* certificate) const;
@@ -59,16 +59,17 @@ private:
     const ChainRequest& request_;
     NativeCertificate leaf_;
     std::vector<NativeCertificate> candidates_;
+    std::shared_ptr<const SystemTrust> system_;
     Anchors anchors_;
     std::unique_ptr<OPENSSL_STACK, decltype(&OPENSSL_sk_free)> untrusted_;
     std::unique_ptr<X509_STORE_CTX, decltype(&X509_STORE_CTX_free)> context_;
     std::uint32_t errors_ = 0;
 };
 
-bool Verification::AddCandidates() {
-    for (const std::string_view der : request_.candidates) {
-        X509* candidate = candidates_.emplace_back(DecodeCertificate(crypto_, der)).get();
-        if (candidate != nullptr && crypto_.OPENSSL_sk_push(untrusted_.get(), candidate) <= 0) {
+bool Verification::AddCandidates(const std::vector<NativeCertificate>& candidates) {
+    for (const NativeCertificate& candidate : candidates) {
+        if (candidate != nullptr &&
+            crypto_.OPENSSL_sk_push(untrusted_.get(), candidate.get()) <= 0) {
             return false;
         }
     }
@@ -77,10 +78,18 @@ bool Verification::AddCandidates() {
 
 bool Verification::Prepare() {
     X509_STORE_CTX* context = context_.get();
-    anchors_ =
-        request_.trusted ? ListedAnchors(crypto_, *request_.trusted) : SystemAnchors(crypto_);
+    for (const std::string_view der : request_.candidates) {
+        candidates_.push_back(DecodeCertificate(crypto_, der));
+    }
+    if (request_.trusted) {
+        anchors_ = ListedAnchors(crypto_, *request_.trusted);
+    } else {
+        system_ = CurrentSystemTrust(crypto_);
+        anchors_ = system_->anchors;
+    }
     if (leaf_ == nullptr || anchors_ == nullptr || untrusted_ == nullptr || context == nullptr ||
-        !AddCandidates() ||
+        !AddCandidates(candidates_) ||
+        (system_ != nullptr && !AddCandidates(system_->candidates)) ||
         crypto_.X509_STORE_CTX_init(context, anchors_.get(), leaf_.get(),
                                     reinterpret_cast<STACK_OF(X509)*>(untrusted_.get())) != 1 ||
         crypto_.X509_STORE_CTX_set_ex_data(context, 0, this) != 1) {

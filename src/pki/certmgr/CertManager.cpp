@@ -1,0 +1,217 @@
+// The selection of a CertManager, and what it shows of it.
+#include "pki/certmgr/CertManager.h"
+
+#include "pki/certmgr/CertManagerEvents.h"
+#include "pki/keyfiles/Jwk.h"
+#include "pki/keyfiles/XmlKeys.h"
+#include "pki/stores/StoreTypes.h"
+#include "platform/text.h"
+
+namespace {
+
+constexpr char kBareKeyName[] = "CN=pem_cert";
+
+const char* TextOrNothing(int code, SecretString& text) {
+    if (code != 0) {
+        text.Wipe();
+    }
+    return text.Data();
+}
+
+}  // namespace
+
+void CertManager::LogInfo(std::initializer_list<std::string_view> pieces) {
+    ByteString message;
+    if (logLevel_ >= 1 && Sink() != nullptr && message.AppendAll(pieces) == 0 &&
+        !message.IsEmpty()) {
+        RaiseEvent(kCertLogEvent, 1, message, "Info");
+    }
+}
+
+void CertManager::ClearCertificate(bool withStore) {
+    if (withStore) {
+        store_.Reset();
+        for (SecretString* text : {&encodedText_, &privateKeyText_, &publicKeyText_, &jwkText_}) {
+            text->Wipe();
+        }
+    }
+}
+
+int CertManager::Reset() {
+    storePassword_.Wipe();
+    storeType_ = StoreType::User;
+    subject_.Clear();
+    ClearCertificate(true);
+    return storeName_.Replace(kDefaultStore);
+}
+
+int CertManager::SetCertStore(std::string_view store) {
+    RETURN_IF_ERROR(storeName_.Replace(store));
+    ClearCertificate(false);
+    return 0;
+}
+
+int CertManager::GetCertStore(std::string_view& store) const {
+    store = storeName_.View();
+    return 0;
+}
+
+int CertManager::SetCertSubject(const char* subject) {
+    RETURN_IF_ERROR(subject_.AssignStr(subject));
+    store_.Reset();
+    if (subject_.IsEmpty()) {
+        return 0;
+    }
+    LogInfo({"Parsing certificate: \n\tSubject: ", subject_.View(),
+             "\n\tStore Type: ", StoreTypeName(storeType_)});
+    ByteString trace;
+    int code =
+        store_.Load(storeName_.View(), storePassword_.View(), subject_.View(), storeType_, &trace);
+    if (code == 0 && storeType_ == StoreType::Auto) {
+        storeType_ = store_.GetStoreType();
+    }
+    code = code == kCertificateNotFound ? ReportFailure(kNoSuchSubject) : TakeSelection(code);
+    LogInfo({trace.View()});
+    return code;
+}
+
+int CertManager::SetCertEncoded(std::string_view bytes) {
+    if (bytes.empty()) {
+        store_.Reset();
+        return 0;
+    }
+    const SecretString encoded(bytes);
+    const bool looksInStore = storeName_.EqualsNoCase(kDefaultStore);
+    if (looksInStore) {
+        LogInfo({"Parsing certificate: \n\tStore Type: ", StoreTypeName(storeType_)});
+    }
+    const int code = store_.LoadEncoded(encoded.View(), StoreType::PemBlob);
+    const CertificatePtr certificate = store_.GetSelected();
+    if (const auto place = PlaceOf(storeType_);
+        code == 0 && looksInStore && place && certificate != nullptr && !HasPrivateKey()) {
+        store_.SelectInSystemStore({*place, std::string(kDefaultStore)}, *certificate);
+    }
+    return TakeSelection(code);
+}
+
+int CertManager::LoadCertificate(std::string_view der) {
+    return TakeSelection(store_.LoadCertificate(der));
+}
+
+int CertManager::LoadKey(const KeyMaterial& key) {
+    return TakeSelection(store_.LoadKey(key));
+}
+
+int CertManager::CopySelectionFrom(const CertManager& source) {
+    storeType_ = source.storeType_;
+    RETURN_IF_ERROR(storeName_.Replace(source.storeName_.View()));
+    RETURN_IF_ERROR(storePassword_.Replace(source.storePassword_.View()));
+    RETURN_IF_ERROR(subject_.AssignString(source.subject_));
+    return TakeSelection(store_.CopyFrom(source.store_));
+}
+
+// After the store has loaded, with this result.
+int CertManager::TakeSelection(int code) {
+    RETURN_IF_ERROR(ReportResultOf(*this, store_, code));
+    const KeyPtr key = GetSelectedKey();
+    if (key == nullptr) {
+        return 0;
+    }
+    jwkMembers_.clear();
+    auto value = key->AttributeValues().begin();
+    for (const std::string_view name : key->AttributeNames()) {
+        if (name.starts_with("JWK_")) {
+            jwkMembers_.push_back({std::string(name), std::string(*value)});
+        }
+        ++value;
+    }
+    return comment_.Assign(key->GetAttribute("Comment"));
+}
+
+const char* CertManager::GetCertSubject() {
+    if (store_.Selection().IsKey()) {
+        return kBareKeyName;
+    }
+    if (platform::ResolveCodePage(GetCodePage()) == platform::ResolveCodePage(0)) {
+        return store_.GetSubject();
+    }
+    const bool converted =
+        subjectText_.AssignStr(store_.GetSubject()) == 0 && subjectText_.Utf8ToLatin1() == 0;
+    return converted ? subjectText_.Data() : store_.GetSubject();
+}
+
+const char* CertManager::GetSelectedIssuer() const {
+    return store_.Selection().IsKey() ? kBareKeyName : store_.GetIssuer();
+}
+
+int CertManager::GetCertEncoded(std::string_view& text) {
+    return ReportResultOf(*this, store_, store_.GetEncoded(text));
+}
+
+int CertManager::GetEncoded(std::string_view& text) {
+    if (keyFormat_ != kKeyFormatXml) {
+        return GetCertEncoded(text);
+    }
+    encodedText_.Wipe();
+    const CertificatePtr certificate = store_.GetSelected();
+    const int code = certificate != nullptr ? WriteX509Data(*certificate, encodedText_)
+                                            : GetKeyXml(false, encodedText_);
+    text = encodedText_.View();
+    return ReportResult(*this, code);
+}
+
+int CertManager::GetKeyXml(bool includePrivate, SecretString& out) const {
+    out.Wipe();
+    if (store_.IsRsaKey()) {
+        return WriteRsaKeyValue(GetSelectedKey()->rsa, includePrivate, out);
+    }
+    return store_.IsDsaKey() ? WriteDsaKeyValue(GetSelectedKey()->dsa, includePrivate, out) : 0;
+}
+
+const char* CertManager::GetPrivateKey() {
+    if (keyFormat_ != kKeyFormatXml || !store_.HasKeyPrivatePart()) {
+        return store_.GetPrivateKeyPkcs8();
+    }
+    return TextOrNothing(GetKeyXml(true, privateKeyText_), privateKeyText_);
+}
+
+const char* CertManager::GetPublicKey() {
+    return keyFormat_ != kKeyFormatXml
+               ? store_.GetPublicKeyText()
+               : TextOrNothing(GetKeyXml(false, publicKeyText_), publicKeyText_);
+}
+
+const char* CertManager::GetJwk(bool includePrivate) {
+    jwkText_.Wipe();
+    KeyMaterial key;
+    int code = HasCertificate() ? key.CopyFrom(*GetSelectedKey()) : kNothingSelected.code;
+    for (const KeyTag& member : jwkMembers_) {
+        code = code != 0 ? code : key.SetAttribute(member.name, member.value);
+    }
+    code = code != 0 ? code : WriteJwk(key, includePrivate && key.HasPrivateKey(), jwkText_);
+    return TextOrNothing(code, jwkText_);
+}
+
+const char* CertManager::GetKeyContainer() {
+    const PlatformCertificatePtr certificate = GetPlatformCertificate();
+    return certificate == nullptr ? "" : certificate->keyName.c_str();
+}
+
+int CertManager::RequireKey() {
+    return GetSelectedKey() == nullptr ? ReportFailure(kNothingSelected) : 0;
+}
+
+int CertManager::GetRsaKey(RsaKeyParts& parts, bool publicOnly) {
+    RETURN_IF_ERROR(RequireKey());
+    return ReportResult(*this, store_.GetRsaParts(parts, publicOnly));
+}
+
+int CertManager::GetDsaKey(DsaKeyParts& parts, bool publicOnly) {
+    RETURN_IF_ERROR(RequireKey());
+    return ReportResult(*this, store_.GetDsaParts(parts, publicOnly));
+}
+
+int CertManager::GetEcKey(EcKeyParts& parts, bool publicOnly) {
+    RETURN_IF_ERROR(RequireKey());
+    return ReportResult(*this, store_.GetEcParts(parts, publicOnly));
+}

@@ -1,0 +1,16 @@
+// What the store types of hosts stand for. Any number may come as a StoreType.
+#pragma once
+
+#include <optional>
+
+#include "pki/keyfiles/StoreContents.h"
+#include "platform/credentials.h"
+
+// "Unknown" for a security key, too.
+const char* StoreTypeName(StoreType type);
+
+// Whether content that was recognised as one type may be opened as the other.
+bool IsAcceptedAs(StoreType recognised, StoreType requested);
+
+// Nothing for files and blobs.
+std::optional<platform::StorePlace> PlaceOf(StoreType type);
