@@ -10,6 +10,16 @@
  *
  * An instance is used by one thread at a time; different instances are independent. Handlers may
  * call back into their instance, and may destroy it: it then goes when the running call returns.
+ *
+ * Network instances start no thread: their events come inside calls. While one of them waits, or
+ * runs DoEvents, it also serves the other network instances that the same thread created, and their
+ * handlers run inside that call. Once another thread has called an instance, only its own calls
+ * serve it. For a pool of threads, set "UseWindowsMessages=False" right after Create: the same then
+ * holds from the start, and its waits serve no other instance. No call may come from another thread
+ * during a call, not even Interrupt.
+ *
+ * After fork, only one of the two processes may go on using an instance. The other may Destroy its
+ * copy, which neither reads nor sends, unless another thread was inside it at the fork.
  */
 #ifndef QUORVELEDI_H
 #define QUORVELEDI_H
