@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "auth/AuthTokenProvider.h"
+#include "pki/stores/CertStore.h"
 #include "runtime/SettingTable.h"
 
 using platform::Address;
@@ -40,6 +41,7 @@ void SocketBase::Init() {
     localIPv4_ = {};
     localIPv6_ = {.family = Family::IPv6};
     transcript_.reset();
+    certificates_.reset();
     if (authProvider_ != nullptr) {
         authProvider_->Clear();
     }

@@ -23,6 +23,7 @@
 #include "runtime/SocketSettings.h"
 
 class AuthTokenProvider;
+class CertStore;
 
 inline constexpr int kWouldBlock = platform::kWouldBlock;
 
@@ -118,6 +119,28 @@ public:
     // What a socket of the family binds to, with the port 0.
     const platform::Address& LocalBinding(platform::Family family) const;
 
+    // --- Certificates (pki/stores/CertStore.h). ---
+    // Our own, for TLS. An accepted connection answers that of its listener.
+    virtual CertStore& Certificates();
+    bool HasCertificate();
+    // The SSLCert properties. Encoded bytes and a subject select; the others prepare that.
+    [[nodiscard]] int GetSSLCertEncoded(std::string_view& pem);
+    [[nodiscard]] int SetSSLCertEncoded(std::string_view bytes);
+    int GetSSLCertStore(std::string_view& store);
+    [[nodiscard]] int SetSSLCertStore(std::string_view store);
+    const char* GetSSLCertStorePassword();
+    [[nodiscard]] int SetSSLCertStorePassword(const char* password);
+    int GetSSLCertStoreType();
+    [[nodiscard]] int SetStoreTypeChecked(int type);
+    const char* GetSSLCertSubject();
+    [[nodiscard]] int SetSSLCertSubject(const char* subject);
+    // The certificate that is taken as the server's without a check: PEM, base64 or DER, or no
+    // bytes for none. After a failure there is none.
+    [[nodiscard]] virtual int SetPlatformCertificate(std::string_view bytes);
+    [[nodiscard]] int GetCertificateBase64(std::string_view& text);
+    // The certificate that the server presented last.
+    int GetAuxBlob(std::string_view& encoded);
+
     // --- Logins (auth/AuthTokenProvider.h). ---
     // Made at the first use. Each call gives it "UseSystemSSPI" and "ExtendedProtection" anew.
     AuthTokenProvider& GetAuthProvider();
@@ -211,5 +234,7 @@ private:
     platform::Address localIPv6_{.family = platform::Family::IPv6};
     KeptText localHostText_;
     std::unique_ptr<Transcript> transcript_;
+    std::unique_ptr<CertStore> certificates_;
+    KeptText certificateText_;
     std::unique_ptr<AuthTokenProvider> authProvider_;
 };

@@ -31,7 +31,6 @@ void TcpSocket::SetAcceptData(bool on) {
 
 void TcpSocket::SetEol(std::string_view terminator) {
     input_.rule.terminator = terminator;
-    input_.rule.anyLineEnd = false;
     if (!input_.IsEmpty()) {
         Post(Event::Read);
     }

@@ -37,7 +37,14 @@ constexpr PropertyRow kClientProperties[] = {
     Property<&Client::GetOutputFile, &Client::SetOutputFile>(14, "OutputFile", kOutputFileSummary),
     rows::RemoteHost(15),
     rows::RemotePort(16),
+    rows::SslAcceptServerCertEncoded(17),
+    rows::SslCertEncoded(18),
+    rows::SslCertStore(19),
+    rows::SslCertStorePassword(20),
+    rows::SslCertStoreType(21),
+    rows::SslCertSubject(22),
     rows::SslEnabled(23),
+    rows::SslServerCertEncoded(24),
     rows::Timeout(25),
     Property<&Client::GetVersion, &Client::SetVersion>(26, "Version", kVersionSummary),
 };
@@ -102,6 +109,11 @@ constexpr PropertyRow kServerProperties[] = {
         "Port to listen on; with 0 the system chooses, and it reads as that choice"),
     Property<&Server::GetSSLAuthenticateClients, &Server::SetSSLAuthenticateClients>(
         17, "SSLAuthenticateClients", "TLS handshakes ask for the client's certificate"),
+    rows::SslCertEncoded(18),
+    rows::SslCertStore(19),
+    rows::SslCertStorePassword(20),
+    rows::SslCertStoreType(21),
+    rows::SslCertSubject(22),
     Property<&Server::GetSSLEnabled, &Server::SetSSLEnabled>(
         23, "SSLEnabled", "New connections start with a TLS handshake"),
     Property<&Server::GetVersion, &Server::SetVersion>(24, "Version", kVersionSummary),

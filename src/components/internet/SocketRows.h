@@ -84,6 +84,43 @@ constexpr PropertyRow SslStartMode(int id) {
         id, "SSLStartMode", "0 automatic, 1 implicit, 2 explicit, 3 none");
 }
 
+// --- Certificates; any engine that derives from SocketBase has these ---
+
+constexpr PropertyRow SslAcceptServerCertEncoded(int id) {
+    return Property<&SocketBase::GetCertificateBase64, &SocketBase::SetPlatformCertificate>(
+        id, "SSLAcceptServerCertEncoded",
+        "A certificate, PEM or DER, that is taken as the server's without a check; reads as "
+        "base64");
+}
+constexpr PropertyRow SslCertEncoded(int id) {
+    return Property<&SocketBase::GetSSLCertEncoded, &SocketBase::SetSSLCertEncoded>(
+        id, "SSLCertEncoded",
+        "Our TLS certificate; writing loads and selects it, and it reads as PEM");
+}
+constexpr PropertyRow SslCertStore(int id) {
+    return Property<&SocketBase::GetSSLCertStore, &SocketBase::SetSSLCertStore>(
+        id, "SSLCertStore",
+        "Name, file or content of the store with our TLS certificate; starts as MY");
+}
+constexpr PropertyRow SslCertStorePassword(int id) {
+    return Property<&SocketBase::GetSSLCertStorePassword, &SocketBase::SetSSLCertStorePassword>(
+        id, "SSLCertStorePassword", "Password of that store");
+}
+constexpr PropertyRow SslCertStoreType(int id) {
+    return Property<&SocketBase::GetSSLCertStoreType, &SocketBase::SetStoreTypeChecked>(
+        id, "SSLCertStoreType",
+        "Type of that store, as in CertMgr; 20, a key on a token, is refused");
+}
+constexpr PropertyRow SslCertSubject(int id) {
+    return Property<&SocketBase::GetSSLCertSubject, &SocketBase::SetSSLCertSubject>(
+        id, "SSLCertSubject",
+        "Writing opens that store and selects the certificate, so set it last");
+}
+constexpr PropertyRow SslServerCertEncoded(int id) {
+    return Property<&SocketBase::GetAuxBlob>(id, "SSLServerCertEncoded",
+                                             "The certificate that the server presented last");
+}
+
 // --- Methods ---
 
 constexpr MethodRow Config(int id) {

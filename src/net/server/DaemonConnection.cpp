@@ -24,6 +24,10 @@ int DaemonConnection::Attach(std::uint32_t uid, platform::Socket& accepted,
     return AdoptSocket(accepted, peer);
 }
 
+CertStore& DaemonConnection::Certificates() {
+    return daemon_.Certificates();
+}
+
 int DaemonConnection::SetConnected(bool on) {
     if (!on) {
         return TcpSocket::SetConnected(false);

@@ -38,6 +38,7 @@ public:
     // These stay after the close.
     const char* GetRemoteHost() { return GetConnectedAddressText(); }
     const char* GetLocalAddress() override { return localAddress_.c_str(); }
+    CertStore& Certificates() override;
     virtual bool IsSendingFile() const { return false; }
 
     // It can only be closed.

@@ -51,7 +51,7 @@ void TcpDaemon::SetSSLEnabled(bool on) {
 }
 
 int TcpDaemon::PrepareTls() {
-    return ReportFailure(kNoCertificate);
+    return HasCertificate() ? 0 : ReportFailure(kNoCertificate);
 }
 
 int TcpDaemon::SetListening(bool on) {
