@@ -138,12 +138,13 @@ int TcpSocket::SendRaw(std::string_view bytes, std::string_view masked) {
     if (!link_.connected) {
         return ReportSocketError(platform::kNotConnected);
     }
-    if (output_.Append(bytes) != 0) {
-        return ReportFailure(kOutOfMemory);
-    }
     RecordData(Direction::Sent, masked);
-    const int code = FlushOutput();
-    return code == kWouldBlock ? 0 : code;
+    // Past the queue where that is possible: nothing wipes a password there.
+    std::size_t sent = 0;
+    if (const int code = SendPlain({&bytes, 1}, sent); code != kWouldBlock) {
+        return code;
+    }
+    return output_.Append(bytes.substr(sent)) == 0 ? 0 : ReportFailure(kOutOfMemory);
 }
 
 // After a failure the owner is told as well: its next send then has the error.

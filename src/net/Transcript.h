@@ -6,6 +6,15 @@
 #include "runtime/ByteString.h"
 #include "runtime/io/File.h"
 
+// Each byte as two digits and a blank, with a line end in place of every 32nd blank.
+[[nodiscard]] inline int AppendHexRows(std::string_view bytes, ByteString& text) {
+    for (std::size_t i = 0; i < bytes.size(); ++i) {
+        RETURN_IF_ERROR(text.AppendFormat(i % 32 == 31 ? "%02X\r\n" : "%02X ",
+                                          static_cast<unsigned char>(bytes[i])));
+    }
+    return 0;
+}
+
 class Transcript {
 public:
     // Starts afresh; with an empty path, without a file.

@@ -194,6 +194,12 @@ TEST_F(TcpSocketTest, AWaitServesTheOtherInstancesOfItsThreadUnlessToldNotTo) {
     }
 }
 
+TEST(TranscriptTest, HexRowsHave32Bytes) {
+    ByteString text;
+    ASSERT_EQ(AppendHexRows(std::string(33, '\xAB'), text), 0);
+    EXPECT_EQ(text.View().substr(90), "AB AB\r\nAB ");
+}
+
 TEST(SocketSettingsTest, AFailureWithoutTextGetsItsDescription) {
     SocketSettings settings;
     settings.FillErrorText(11001);
