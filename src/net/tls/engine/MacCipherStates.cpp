@@ -42,22 +42,6 @@ protected:
         return Finish(hash.FinalWithSecretLength(content + least, length - least, most - least));
     }
 
-    const TlsVersion version_;
-
-private:
-    void StartWithKey(std::string_view key, std::uint8_t pad, Hash& hash) const {
-        constexpr std::size_t kBlockLength = kMacLength > 32 ? 128 : 64;
-        Wiped<std::array<std::uint8_t, kBlockLength>> block;
-        block.fill(pad);
-        if (version_ == kSsl30) {
-            hash.Update(key.data(), std::ssize(key));
-            hash.Update(block.data(), Ssl3PadLength(kMacLength));
-        } else {
-            XorBytes(block.data(), BytesOf(key), key.size());
-            hash.Update(block.data(), kBlockLength);
-        }
-    }
-
     Wiped<Hash> StartRecord(ContentType type, std::uint64_t length) {
         std::uint8_t header[kPseudoHeaderLength];
         WritePseudoHeader(type, version_, length, header);
@@ -74,6 +58,22 @@ private:
         Mac mac;
         std::memcpy(mac.data(), hash.Final(), kMacLength);
         return mac;
+    }
+
+    const TlsVersion version_;
+
+private:
+    void StartWithKey(std::string_view key, std::uint8_t pad, Hash& hash) const {
+        constexpr std::size_t kBlockLength = kMacLength > 32 ? 128 : 64;
+        Wiped<std::array<std::uint8_t, kBlockLength>> block;
+        block.fill(pad);
+        if (version_ == kSsl30) {
+            hash.Update(key.data(), std::ssize(key));
+            hash.Update(block.data(), Ssl3PadLength(kMacLength));
+        } else {
+            XorBytes(block.data(), BytesOf(key), key.size());
+            hash.Update(block.data(), kBlockLength);
+        }
     }
 
     Wiped<Hash> inner_, outer_;
@@ -128,10 +128,12 @@ public:
 
     std::size_t BlockLength() const { return blockLength_; }
 
-    // Whole blocks, at least one.
-    void Encrypt(std::uint8_t* bytes, std::size_t length) {
-        engine_.encryptChain(state_, last_, bytes, bytes, length / blockLength_);
-        std::memcpy(last_, bytes + length - blockLength_, blockLength_);
+    // Whole blocks; in and out may be the same.
+    void Encrypt(const std::uint8_t* in, std::uint8_t* out, std::size_t length) {
+        if (length > 0) {
+            engine_.encryptChain(state_, last_, in, out, length / blockLength_);
+            std::memcpy(last_, out + length - blockLength_, blockLength_);
+        }
     }
 
     void Decrypt(std::uint8_t* bytes, std::size_t length) {
@@ -218,12 +220,16 @@ public:
     // A random block that is encrypted with the rest serves as the explicit IV.
     int Seal(ContentType type, std::string_view content, std::uint8_t* fragment) override {
         MakeRandom({fragment, ivLength_});
-        std::uint8_t* end = std::copy_n(BytesOf(content), content.size(), fragment + ivLength_);
-        end = std::copy_n(this->ComputeRecordMac(type, content).data(), kMacLength, end);
-        const std::size_t length = FragmentLength(content.size());
-        const std::ptrdiff_t padding = fragment + length - end;
-        std::fill_n(end, padding, static_cast<std::uint8_t>(padding - 1));
-        chain_.Encrypt(fragment, length);
+        chain_.Encrypt(fragment, fragment, ivLength_);
+        std::uint8_t* const text = fragment + ivLength_;
+        Wiped<Hash> hash = this->StartRecord(type, content.size());
+        const std::size_t done = HashAndEncrypt(hash, content, text);
+
+        std::uint8_t* end = std::copy(content.begin() + done, content.end(), text + done);
+        end = std::copy_n(this->Finish(hash.Final()).data(), kMacLength, end);
+        std::uint8_t* const paddedEnd = fragment + FragmentLength(content.size());
+        std::fill(end, paddedEnd, static_cast<std::uint8_t>(paddedEnd - end - 1));
+        chain_.Encrypt(text + done, text + done, static_cast<std::size_t>(paddedEnd - text) - done);
         return 0;
     }
 
@@ -254,6 +260,23 @@ public:
     }
 
 private:
+    // Hashes all of the content and encrypts most of it; returns how much. Hash and chain both wait
+    // for their own last result, so in small turns the processor runs one beside the other.
+    std::size_t HashAndEncrypt(Hash& hash, std::string_view content, std::uint8_t* out) {
+        constexpr std::size_t kTurn = 256;
+        // With this lead the hash takes whole blocks where they lie.
+        const std::size_t lead = std::min(content.size(), 128 - this->kPseudoHeaderLength);
+        hash.Update(content.data(), static_cast<std::int64_t>(lead));
+        std::size_t done = 0;
+        for (; content.size() - lead - done >= kTurn; done += kTurn) {
+            hash.Update(content.data() + lead + done, kTurn);
+            chain_.Encrypt(BytesOf(content) + done, out + done, kTurn);
+        }
+        hash.Update(content.data() + lead + done,
+                    static_cast<std::int64_t>(content.size() - lead - done));
+        return done;
+    }
+
     CbcChain chain_;
     const std::size_t ivLength_;
 };

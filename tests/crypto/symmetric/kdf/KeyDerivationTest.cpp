@@ -3,6 +3,7 @@
 #include "crypto/VectorFile.h"
 #include "crypto/symmetric/hash/HmacObject.h"
 #include "crypto/symmetric/kdf/BcryptPbkdf.h"
+#include "crypto/symmetric/kdf/Hkdf.h"
 #include "crypto/symmetric/kdf/IesKdf.h"
 #include "crypto/symmetric/kdf/PasswordKdf.h"
 #include "crypto/symmetric/kdf/TlsPrf.h"
@@ -182,6 +183,16 @@ TEST(KeyDerivationTest, BcryptRefusesRoundsThatNeverEnd) {
         EXPECT_EQ(BcryptPbkdf("x", "none", "", rounds, key, iv), 0);
     }
     EXPECT_TRUE(key.IsEmpty() && iv.IsEmpty());
+}
+
+TEST(KeyDerivationTest, HkdfAgreesWithOpenSsl) {
+    ByteString secret, key;
+    ASSERT_EQ(HkdfExtract(2, "salt", "input", secret), 0);
+    ASSERT_EQ(HkdfExpand(2, secret.View(), "info", 70, key), 0);
+    EXPECT_EQ(ToHex(key),
+              "03b71afba4762882c6b8fe78cd35c97abf3d25fccfb7165a867ba25c026e35e416fe9e"
+              "7fd68585d5ccc2cb0d9907bc665760f7d03e5abcbab3c43d93b9d3f09f98eb1695d85b");
+    EXPECT_EQ(HkdfExpand(2, secret.View(), "info", 255 * 32 + 1, key), 432);
 }
 
 TEST(KeyDerivationTest, CountedDerivationsPlaceTheCounter) {
