@@ -3,6 +3,7 @@
 
 #include "net/tls/EngineEnd.h"
 #include "net/tls/TlsNames.h"
+#include "net/tls/engine/TlsHellos.h"
 #include "pki/x509/PeerCertificate.h"
 
 using namespace std::string_literals;
@@ -145,6 +146,36 @@ TEST(TlsEngineTest, TheServerPassesOverSuitesThatItCannotRun) {
             EXPECT_EQ(pair.server.errors, "278 Could not agree on a cipher suite\n");
             EXPECT_EQ(pair.client.errors, "286 Received fatal alert: HANDSHAKE_FAILURE\n");
         }
+    }
+}
+
+TEST(TlsEngineTest, TheHelloHasTheExtensionsThatItsSettingsCallFor) {
+    const struct {
+        std::uint32_t mask;
+        const char *host, *suites, *protocols;
+        std::vector<int> types;
+    } cases[] = {
+        {0x3C00, "cafe", "", "h2", {43, 10, 51, 45, 0, 13, 16, 0xFF01}},
+        {0xFC0, "localhost", "", "", {0, 10, 11, 13, 0xFF01}},
+        {0x3C0, "10.0.0.1", "TLS_RSA_WITH_AES_128_CBC_SHA", "", {0xFF01}},
+    };
+    for (const auto& c : cases) {
+        EngineEnd client(TlsRole::Client, c.mask);
+        client.setup.serverName = c.host;
+        client.settings.enabledCipherSuites = c.suites;
+        client.settings.alpnProtocols = c.protocols;
+        ASSERT_EQ(client.Start(), 0);
+        TlsReader hello(client.Output().View());
+        hello.Bytes(kRecordHeaderLength + kMessageHeaderLength + 2 + kHelloRandomLength);
+        for (const std::size_t lengthWidth : {1, 2, 1}) {  // session, suites, compression
+            hello.Field(lengthWidth);
+        }
+        std::vector<int> types;
+        for (const TlsExtension& extension : ReadExtensions(hello)) {
+            types.push_back(static_cast<int>(extension.type));
+        }
+        EXPECT_TRUE(hello.Finish());
+        EXPECT_EQ(types, c.types);
     }
 }
 

@@ -263,7 +263,7 @@ private:
     // Hashes all of the content and encrypts most of it; returns how much. Hash and chain both wait
     // for their own last result, so in small turns the processor runs one beside the other.
     std::size_t HashAndEncrypt(Hash& hash, std::string_view content, std::uint8_t* out) {
-        constexpr std::size_t kTurn = 256;
+        constexpr std::size_t kTurn = 192;  // by measurement
         // With this lead the hash takes whole blocks where they lie.
         const std::size_t lead = std::min(content.size(), 128 - this->kPseudoHeaderLength);
         hash.Update(content.data(), static_cast<std::int64_t>(lead));
