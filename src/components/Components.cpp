@@ -2,6 +2,7 @@
 // declared here; scripts/describe then brings it into the header and the reference pages.
 #include "component/Components.h"
 
+extern const ComponentType kAS2ProfileMgr;
 extern const ComponentType kEDIFACTReader;
 extern const ComponentType kEDIFACTTranslator;
 extern const ComponentType kEDIFACTWriter;
@@ -22,11 +23,11 @@ extern const ComponentType kX12Writer;
 
 std::span<const ComponentType* const> Components() {
     static constexpr const ComponentType* kComponents[] = {
-        &kEDIFACTReader,   &kEDIFACTTranslator,   &kEDIFACTWriter,   &kHL7Reader,
-        &kHL7Translator,   &kHL7Writer,           &kMLLPClient,      &kMLLPServer,
-        &kTRADACOMSReader, &kTRADACOMSTranslator, &kTRADACOMSWriter, &kVDAReader,
-        &kVDATranslator,   &kVDAWriter,           &kX12Reader,       &kX12Translator,
-        &kX12Writer,
+        &kAS2ProfileMgr, &kEDIFACTReader,   &kEDIFACTTranslator,   &kEDIFACTWriter,
+        &kHL7Reader,     &kHL7Translator,   &kHL7Writer,           &kMLLPClient,
+        &kMLLPServer,    &kTRADACOMSReader, &kTRADACOMSTranslator, &kTRADACOMSWriter,
+        &kVDAReader,     &kVDATranslator,   &kVDAWriter,           &kX12Reader,
+        &kX12Translator, &kX12Writer,
     };
     return kComponents;
 }

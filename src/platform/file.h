@@ -75,7 +75,9 @@ bool IsSameFile(std::string_view path, std::string_view other);
 
 [[nodiscard]] std::uint32_t RemoveFile(std::string_view path);
 [[nodiscard]] std::uint32_t RemoveFolder(std::string_view path);  // an empty one
-[[nodiscard]] std::uint32_t MakeFolder(std::string_view path);    // kAlreadyExists when taken
+// A folder with all that it holds. A link is removed, never what it leads to.
+[[nodiscard]] std::uint32_t RemoveTree(std::string_view path);
+[[nodiscard]] std::uint32_t MakeFolder(std::string_view path);  // kAlreadyExists when taken
 
 // Never replaces: kAlreadyExists when the new name is taken. Files also move to other volumes,
 // and appear there only when they are complete.

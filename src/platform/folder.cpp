@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstdlib>
+#include <filesystem>
 #include <memory>
 
 #include <dirent.h>
@@ -107,6 +108,13 @@ std::uint32_t RemoveFile(std::string_view path) {
 std::uint32_t RemoveFolder(std::string_view path) {
     const NativePath native(path);
     return rmdir(native.CStr()) == 0 ? 0 : native.Fail(errno);
+}
+
+std::uint32_t RemoveTree(std::string_view path) {
+    const NativePath native(path);
+    std::error_code error;
+    std::filesystem::remove_all(native.Text(), error);
+    return error ? native.Fail(error.value()) : 0;
 }
 
 std::uint32_t MakeFolder(std::string_view path) {

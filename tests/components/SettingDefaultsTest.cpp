@@ -26,7 +26,7 @@ void ExpectDefault(ObjectBase& engine, const SettingRow& row) {
     EXPECT_STREQ(reply, row.initial.text);
 }
 
-void ExpectListedDefaults(ObjectBase& engine) {
+void ExpectListedDefaults(ObjectBase& engine, bool hasSettings = true) {
     std::set<std::string> seen;  // the first row of a name shadows the others
     for (const SettingTable* table : ListSettingTables(engine)) {
         std::set<std::string> inTable;
@@ -42,13 +42,13 @@ void ExpectListedDefaults(ObjectBase& engine) {
             }
         }
     }
-    EXPECT_FALSE(seen.empty());
+    EXPECT_EQ(seen.empty(), !hasSettings);
 }
 
 TEST(SettingDefaultsTest, EveryComponentStartsWithTheListedDefaults) {
     for (const ComponentType* type : Components()) {
         SCOPED_TRACE(type->name);
-        ExpectListedDefaults(*type->create());
+        ExpectListedDefaults(*type->create(), std::string_view(type->name) != "AS2ProfileMgr");
     }
 }
 

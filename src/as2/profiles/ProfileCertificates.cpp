@@ -1,0 +1,61 @@
+// The certificates that a profile names.
+#include "as2/profiles/ProfileStore.h"
+#include "runtime/io/FileHelpers.h"
+
+using profile::FieldsOf;
+using profile::Role;
+
+namespace {
+
+constexpr Failure kNoneNamed{-1, "The profile names no certificate."};
+
+StoreType DeducedType(bool isFile, bool hasPassword) {
+    if (hasPassword) {
+        return isFile ? StoreType::PfxFile : StoreType::PfxBlob;
+    }
+    return isFile ? StoreType::PemFile : StoreType::PemBlob;
+}
+
+}  // namespace
+
+int ProfileStore::GetStoreType(Role role) const {
+    return HasField(FieldsOf(role).type) ? StrToInt(GetField(FieldsOf(role).type).Data()) : -1;
+}
+
+bool ProfileStore::NamesCertificate(Role role) const {
+    const ByteString& store = GetField(FieldsOf(role).store);
+    return !store.IsEmpty() &&
+           !(store.Equals(CertManager::kDefaultStore) && GetStoreType(role) <= 0 &&
+             GetField(FieldsOf(role).subject).IsEmpty());
+}
+
+int ProfileStore::LoadCertificate(Role role) {
+    CertManager& manager = Certificate(role);
+    RETURN_IF_ERROR(manager.Reset());
+    if (!NamesCertificate(role)) {
+        return ReportFailure(kNoneNamed);
+    }
+    const ByteString &password = GetField(FieldsOf(role).password),
+                     &subject = GetField(FieldsOf(role).subject);
+    std::string_view store = GetField(FieldsOf(role).store).View();
+    auto type = static_cast<StoreType>(GetStoreType(role));
+    // A key is not copied into a path, where nobody would wipe it.
+    constexpr std::size_t kLongestPath = 1023;
+    const bool mayBeFile = type != StoreType::User && type != StoreType::Machine &&
+                           store.size() <= kLongestPath &&
+                           store.find_first_of(std::string_view("\0\n", 2)) == store.npos;
+    bool isFile = mayBeFile && FileExistsByName(store);
+    const std::string below = mayBeFile && !isFile && !dataDir_.empty()
+                                  ? FullPathOf(dataDir_ + "/" + std::string(store))
+                                  : "";
+    if (FileExistsByName(below)) {
+        store = below;
+        isFile = true;
+    }
+    manager.SetCertStoreType(
+        HasField(FieldsOf(role).type) ? type : DeducedType(isFile, !password.IsEmpty()));
+    RETURN_IF_ERROR(manager.SetCertStore(store));
+    RETURN_IF_ERROR(manager.SetCertStorePassword(password.Data()));
+    const int code = manager.SetCertSubject(subject.IsEmpty() ? "*" : subject.Data());
+    return code == 0 ? 0 : ReportFailure(code, manager.LastErrorText());
+}

@@ -1,0 +1,216 @@
+// The tree of profiles.
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "as2/profiles/FileNameText.h"
+#include "as2/profiles/ProfileStore.h"
+#include "platform/system.h"
+#include "runtime/io/FileHelpers.h"
+#include "runtime/io/PendingFile.h"
+
+namespace {
+
+constexpr Failure kNoAccess{601, "Cannot access data directory."};
+constexpr Failure kNoDataDir{602, "This operation requires data directory to be set."};
+constexpr int kSelfNotSaved = 603, kSelfNotLoaded = 604, kPartnerNotSaved = 605, kBadPartner = 606;
+constexpr Failure kNoPartnerFolder{
+    kPartnerNotSaved, "Cannot save partner profile: cannot create the partner directory."};
+constexpr Failure kNoStructure{kPartnerNotSaved, "Could not create partner directory structure."};
+constexpr Failure kNoName{kBadPartner, "Partner name not specified."};
+constexpr Failure kNotDeleted{kBadPartner, "Cannot load partner profile: no such partner."};
+
+constexpr char kSelfFile[] = "/me.cfg", kPartnerFile[] = "/partner.cfg";
+
+std::string SystemFailure() {
+    return "system error " + std::to_string(platform::LastError());
+}
+
+}  // namespace
+
+int ProfileStore::SetDataDir(const char* path) {
+    if (!IsEmptyStr(path) &&
+        (CreateDirectoryTree(path, GetCodePage()) != 0 || !IsDirectory(path, GetCodePage()))) {
+        return ReportFailure(kNoAccess);
+    }
+    dataDir_ = ViewOf(path);
+    return 0;
+}
+
+int ProfileStore::RequireDataDir() {
+    return dataDir_.empty() ? ReportFailure(kNoDataDir) : 0;
+}
+
+std::string ProfileStore::PartnerFolder(std::string_view name) const {
+    ByteString encoded;
+    if (EncodeFileNameText(name, encoded) != 0) {
+        throw std::bad_alloc();  // an empty name would be the data directory itself
+    }
+    return dataDir_ + (dataDir_.ends_with('/') ? "" : "/") + encoded.Data();
+}
+
+std::string ProfileStore::FullPathOf(const std::string& path) const {
+    ByteString full;
+    return GetFullPath(path, full, GetCodePage()) == 0 ? full.Data() : path;
+}
+
+const char* ProfileStore::GetFolder(profile::Folder folder) {
+    const auto index = static_cast<std::size_t>(folder);
+    const bool hasFolders = !dataDir_.empty() && !Name().empty() && Name() != kSelf;
+    std::string path =
+        hasFolders ? FullPathOf(PartnerFolder(Name()) + "/" + profile::kFolderNames[index]) : "";
+    if (path != folders_[index]) {
+        folders_[index] = std::move(path);
+    }
+    return folders_[index].c_str();
+}
+
+// --- Loading ---
+
+int ProfileStore::Load(const std::string& name, bool asksForFolder) {
+    RETURN_IF_ERROR(RequireDataDir());
+    if (name.empty()) {
+        return ReportFailure(kNoName);
+    }
+    const bool isSelf = EqualsNoCase(name, kSelf);
+    ByteString folder(isSelf ? dataDir_ : PartnerFolder(name));
+    if (asksForFolder && !isSelf) {
+        RaiseEvent(kPartnerDirectoryEvent, name.c_str(), &folder);
+    }
+    profile_ = {name, {}};
+    const std::string path = folder.Data() + std::string(isSelf ? kSelfFile : kPartnerFile);
+    const bool exists = PathExists(path, GetCodePage());
+    if (isSelf) {
+        return exists ? LoadFile(path, "MyInfo", kSelfNotLoaded, "Cannot load self profile: ") : 0;
+    }
+    if (!exists) {
+        return ReportFailure(kBadPartner, {"No such partner. [", name, "] Directory expected [",
+                                           folder.View(), "]"});
+    }
+    return LoadFile(path, "PartnerInfo", kBadPartner, "Cannot load partner profile. ");
+}
+
+int ProfileStore::LoadFile(const std::string& path, std::string_view root, int code,
+                           const char* prefix) {
+    ByteString name;
+    SecretString text;
+    if (PathToUtf8(path, GetCodePage(), name) != 0 || ReadWholeFile(name.View(), text) != 0) {
+        return ReportFailure(code, {prefix, SystemFailure()});
+    }
+    return ParseProfileXml(text.Data(), root) == 0 ? 0
+                                                   : ReportFailure(code, {prefix, LastErrorText()});
+}
+
+template <class Visit>
+int ProfileStore::ForEachPartner(Visit visit) {
+    ByteString root;
+    std::vector<std::string> folders;
+    const auto collect = [&](std::string_view name) { return folders.emplace_back(name), true; };
+    if (PathToUtf8(dataDir_, GetCodePage(), root) != 0 ||
+        platform::ListNames(root.View(), collect) != 0) {
+        return ReportFailure(kNoAccess);
+    }
+    Profile before = std::exchange(profile_, {});
+    const std::string dataDir = dataDir_;
+    for (const std::string& folder : folders) {
+        ByteString name;
+        dataDir_ = dataDir;  // a profile may name another
+        if (KeepsWaiting() && DecodeFileNameText(folder, name) == 0 &&
+            IsDirectory(root.Data() + ("/" + folder)) && Load(name.Data(), false) == 0 &&
+            GetField(profile::kOrganization).Equals(name)) {
+            visit(name);
+        }
+    }
+    dataDir_ = dataDir;
+    profile_ = std::move(before);
+    return ReportFailure(0, "");
+}
+
+int ProfileStore::ListPartners() {
+    RETURN_IF_ERROR(RequireDataDir());
+    return ForEachPartner([&](const ByteString& name) {
+        RaiseEvent(kPartnerEvent, name, std::string(GetField(profile::kUrl).View()).c_str());
+    });
+}
+
+int ProfileStore::CountPartners() {
+    int count = 0;
+    if (!dataDir_.empty()) {
+        ForEachPartner([&](const ByteString&) { ++count; });
+    }
+    return count;
+}
+
+// --- Saving and deleting ---
+
+int ProfileStore::SaveProfile(const char* name) {
+    profile_.name = ViewOf(name);
+    RETURN_IF_ERROR(RequireDataDir());
+    if (Name().empty()) {
+        return ReportFailure(kNoName);
+    }
+    return Name() == kSelf
+               ? SaveFile(dataDir_, kSelfFile, kSelfNotSaved, "Cannot save self profile: ")
+               : SavePartnerProfile();
+}
+
+int ProfileStore::SavePartnerProfile() {
+    using namespace profile;
+    RETURN_IF_ERROR(SetField(kOrganization, Name()));
+    for (const char* flag : {kRequestMdnSigned, kRequestMdnSynchronous, kRequestMdn, kRequireSign,
+                             kRequireEncrypt, kOptionSign, kOptionEncrypt, kOptionCompress}) {
+        RETURN_IF_ERROR(HasField(flag) ? 0 : SetFlag(flag, GetFlag(flag)));
+    }
+    const std::string folder = PartnerFolder(Name());
+    RETURN_IF_ERROR(PathExists(folder, GetCodePage()) ? 0 : MakePartnerFolders(folder));
+    // The two colons stay: hosts may compare the text.
+    return SaveFile(folder, kPartnerFile, kPartnerNotSaved, "Cannot save partner profile:: ");
+}
+
+int ProfileStore::MakePartnerFolders(const std::string& folder) {
+    if (CreateDirectoryTree(folder, GetCodePage()) != 0) {
+        return ReportFailure(kNoPartnerFolder);
+    }
+    bool failed = false;
+    for (int i = 0; createDirectoryStructure && i < static_cast<int>(profile::Folder::Deleted);
+         ++i) {
+        failed |= CreateOneDirectory(folder + "/" + profile::kFolderNames[i], GetCodePage()) != 0;
+    }
+    return failed ? ReportFailure(kNoStructure) : 0;
+}
+
+int ProfileStore::SaveFile(const std::string& folder, const char* fileName, int code,
+                           const char* prefix) {
+    SecretString text;
+    if (const int failure = WriteProfileXml(false, text); failure != 0) {
+        return failure == kOutOfMemory.code ? ReportFailure(kOutOfMemory)
+                                            : ReportFailure(code, {prefix, LastErrorText()});
+    }
+    ByteString name;
+    PendingFile file;
+    if (PathToUtf8(folder, GetCodePage(), name) != 0 || file.CreatePrivate(name.View()) != 0 ||
+        file.Write(text.View()) != 0 ||
+        file.PublishReplacing(name.Data() + std::string(fileName)) != 0) {
+        return ReportFailure(code, {prefix, SystemFailure()});
+    }
+    return 0;
+}
+
+int ProfileStore::DeleteProfile(const char* text) {
+    const std::string name(ViewOf(text));
+    profile_.name.clear();
+    RETURN_IF_ERROR(RequireDataDir());
+    if (name.empty()) {
+        return ReportFailure(kNoName);
+    }
+    profile_ = {};
+    if (EqualsNoCase(name, kSelf)) {
+        const int code = SaveProfile(kSelf);
+        profile_ = {};
+        return code;
+    }
+    ByteString folder;
+    RETURN_IF_ERROR(PathToUtf8(PartnerFolder(name), GetCodePage(), folder));
+    const bool isPartner = PathExists(folder.Data() + std::string(kPartnerFile));
+    return isPartner && platform::RemoveTree(folder.View()) != 0 ? ReportFailure(kNotDeleted) : 0;
+}
