@@ -1,0 +1,310 @@
+// Actions, the connection, and lines on it.
+#include "mail/MailClient.h"
+
+#include <algorithm>
+
+#include "mime/headers/HeaderFolding.h"
+#include "runtime/SettingTable.h"
+#include "runtime/text/TextHelpers.h"
+
+namespace {
+
+constexpr int kDefaultTimeoutSeconds = 60;
+constexpr std::size_t kLongestReplyLine = 1 << 20;
+constexpr std::string_view kLoginCommands[] = {"PASS", "APOP", "LOGIN", "AUTH", "AUTHENTICATE"};
+
+// Behind the first word of a line that names a login.
+std::size_t FindSecretStart(std::string_view text) {
+    for (std::size_t at = text.find_first_not_of(" \t\r\n"); at != text.npos;
+         at = text.find_first_not_of(" \t\r\n", text.find('\n', at))) {
+        const std::string_view word = text.substr(at, text.find_first_of(" \t\r\n", at) - at);
+        const auto isWord = [word](std::string_view name) { return EqualsNoCase(word, name); };
+        if (std::ranges::any_of(kLoginCommands, isWord)) {
+            return at + word.size() + 1;
+        }
+    }
+    return CommandLine::kNoSecret;
+}
+
+}  // namespace
+
+MailClient::MailClient(const MailProtocol& protocol) : protocol_(protocol) {
+    ApplyDefaults();
+}
+
+void MailClient::Init() {
+    InterruptAction();
+    TransferClient::Init();
+    DiscardInput();
+    ApplyDefaults();
+}
+
+void MailClient::ApplyDefaults() {
+    SetWholeBlocks(true);
+    SetTimeout(kDefaultTimeoutSeconds, true);
+    (void)SetRemotePort(protocol_.plainPorts[0]);  // fails only with an open socket
+    authMechanism = AuthMechanism::Login;
+}
+
+const SettingTable& MailClient::GetSettingTable() const {
+    static constexpr SettingRow kRows[] = {
+        FieldSetting<&MailClient::account_, &MailAccount::authorizationIdentity>(
+            "AuthorizationIdentity", "",
+            "As whom PLAIN and DIGEST-MD5 act; for XOAUTH2, the access token"),
+    };
+    static const SettingTable kTable{"Mail clients", kRows, &TransferClient::GetSettingTable()};
+    return kTable;
+}
+
+// --- Actions ---
+
+int MailClient::ReportBusy() {
+    return ReportFailure(protocol_.busyCode, "Busy performing current action.");
+}
+
+int MailClient::RunAction(const std::function<int()>& work) {
+    if (busy_) {
+        return ReportBusy();
+    }
+    busy_ = true;
+    abortCode_ = handlerResult_ = 0;
+    ReportFailure(0, "");
+    ClearInterruptRequest();
+    StartTimeoutClock();
+    int code = 0;
+    try {
+        code = work();
+    } catch (const std::bad_alloc&) {
+        code = kOutOfMemory.code;  // the instance must not stay busy
+    }
+    if (code == 0 && handlerResult_ != 0) {
+        code = ReportAbort();
+    }
+    KeepErrorText([this] { EndAction(); });
+    return code == kInterrupted.code && !protocol_.namesTimeouts ? ReportFailure(kInterrupted)
+                                                                 : code;
+}
+
+void MailClient::EndAction() {
+    AbandonLocalFile();
+    CloseIfUnfinished();
+    ClearInterruptRequest();
+    abortCode_ = handlerResult_ = 0;
+    busy_ = false;
+}
+
+// The socket forgets a request whenever it starts to send or connect, so it is kept here too.
+void MailClient::InterruptAction() {
+    if (busy_) {
+        abortCode_ = kInterrupted.code;
+        Interrupt();
+    }
+}
+
+int MailClient::ReportAbort() {
+    return handlerResult_ != 0 ? ReportFailure(handlerResult_, EventErrorText())
+                               : ReportFailure(kInterrupted);
+}
+
+void MailClient::Trace(int direction, std::string_view text) {
+    if (Sink() != nullptr) {
+        NoteHandlerResult(RaiseEvent(mail_events::kPITrail, direction, ByteString(text)));
+    }
+}
+
+int MailClient::ReportProtocolError(std::string_view first, std::string_view second,
+                                    std::string_view third) {
+    const Failure& error = protocol_.protocolError;
+    return ReportFailure(error.code, {error.text, first, second, third});
+}
+
+void MailClient::KeepErrorText(const std::function<void()>& cleanUp) {
+    const std::string text = LastErrorText();
+    cleanUp();
+    SetErrorText(text);
+}
+
+// --- The connection ---
+
+int MailClient::SetConnected(bool on) {
+    if (on) {
+        return ConnectAndLogIn();
+    }
+    InterruptAction();
+    CloseConnection();
+    return 0;
+}
+
+int MailClient::OpenConnection() {
+    Trace(mail_events::kInformation, protocol_.connectingText);
+    const int code = ConnectAndGreet();
+    if (code != 0) {
+        CloseConnection();
+    }
+    return code;
+}
+
+int MailClient::ConnectAndGreet() {
+    const SslStartMode mode = GetSSLStartMode();
+    const bool upgrades = mode == SslStartMode::Explicit ||
+                          (mode == SslStartMode::Automatic &&
+                           std::ranges::count(protocol_.plainPorts, GetRemotePort()) > 0);
+    SetSslActive(!upgrades && mode != SslStartMode::None);
+    DiscardInput();
+    RETURN_IF_ERROR(CheckAbort());
+    RETURN_IF_ERROR(ConnectAndWait());
+    RETURN_IF_ERROR(ReadGreeting());
+    if (!upgrades) {
+        return 0;
+    }
+    RETURN_IF_ERROR(RequestTls());
+    RETURN_IF_ERROR(CheckAbort());
+    if (!IsConnected()) {
+        return ReportFailure(kInterrupted);
+    }
+    DiscardInput();  // anybody on the way may have put bytes behind the acceptance
+    RETURN_IF_ERROR(StartTlsCommandUpgrade());
+    return GreetUnderTls();
+}
+
+void MailClient::CloseConnection() {
+    FinishExchange();
+    DiscardInput();
+    if (IsSocketOpen()) {
+        SetAcceptData(false);
+        KeepErrorText([this] { DoClose(0); });
+    }
+}
+
+int MailClient::FireConnected(int code, const char* description) {
+    if (protocol_.connectionErrorCode != 0 && code == 0) {
+        Trace(mail_events::kInformation, "Connected.");
+    } else if (protocol_.connectionErrorCode != 0) {
+        const std::string text = std::string("Failed to connect: ") + description;
+        FireError(protocol_.connectionErrorCode, text.c_str());
+    }
+    return 0;
+}
+
+int MailClient::FireDisconnected(int code, const char* description) {
+    if (protocol_.connectionErrorCode != 0 && code == 0) {
+        Trace(mail_events::kInformation, "Disconnected.");
+    } else if (protocol_.connectionErrorCode != 0) {
+        const std::string text = std::string(protocol_.disconnectedText) + description;
+        FireError(protocol_.connectionErrorCode, text.c_str());
+    }
+    return 0;
+}
+
+// --- Sending ---
+
+CommandLine MailClient::RawCommandLine(std::string_view text, std::string_view prefix) {
+    SecretString line;
+    if (line.Reserve(std::ssize(prefix) + std::ssize(text)) != 0 ||
+        line.AppendAll({prefix, text}) != 0) {
+        throw std::bad_alloc();
+    }
+    const std::size_t start = FindSecretStart(text);
+    return CommandLine(line.View(), {}, start == text.npos ? start : prefix.size() + start);
+}
+
+int MailClient::CheckLine(const CommandLine& line) {
+    return line.HasLineBreak() ? ReportLineBreak() : 0;
+}
+
+int MailClient::SendLine(const CommandLine& line) {
+    RETURN_IF_ERROR(CheckLine(line));
+    return SendUncheckedLine(line);
+}
+
+int MailClient::SendUncheckedLine(const CommandLine& line) {
+    RETURN_IF_ERROR(CheckAbort());
+    Trace(mail_events::kSent, line.Trace());
+    return SendData(line.Bytes(), line.MaskedBytes());
+}
+
+int MailClient::SendData(std::string_view bytes, MaskedCopy masked) {
+    RETURN_IF_ERROR(CheckAbort());
+    BeginExchange();
+    return SendBytes(bytes, false, false, masked);
+}
+
+// --- Receiving ---
+
+int MailClient::FireDataIn(std::string_view bytes, bool /*endOfLine*/) {
+    arrived_ += bytes;
+    SetAcceptData(false);
+    return 0;
+}
+
+// The block stays, since the caller of a handler may still look at it.
+void MailClient::DiscardInput() {
+    arrived_.clear();
+    unread_ = {};
+}
+
+bool MailClient::TakeArrived() {
+    if (unread_.empty() && !arrived_.empty()) {
+        block_.swap(arrived_);
+        arrived_.clear();
+        unread_ = block_;
+    }
+    return !unread_.empty();
+}
+
+int MailClient::Receive() {
+    RETURN_IF_ERROR(CheckAbort());
+    if (TakeArrived()) {
+        return 0;
+    }
+    SetAcceptData(true);
+    NoteTransfer();
+    RETURN_IF_ERROR(WaitUntil([this] { return !arrived_.empty() || !IsSocketOpen(); }));
+    RETURN_IF_ERROR(CheckAbort());
+    return TakeArrived() ? 0 : ReportFailure(kInterrupted);
+}
+
+int MailClient::ReadReplyLine() {
+    LineCutter cutter(kLongestReplyLine, LineCutter::LineEnd::AlsoLoneLf);
+    LineCutter::Piece line;
+    do {
+        RETURN_IF_ERROR(Receive());
+    } while (!cutter.Next(unread_, line));
+    if (!line.EndsLine()) {
+        return ReportProtocolError("Response too large.");
+    }
+    RETURN_IF_ERROR(Reply().Assign(line.text));
+    Trace(mail_events::kReceived, line.text);
+    return 0;
+}
+
+// --- Texts for the host ---
+
+const ByteString& MailClient::BuildHeadersString() {
+    const auto build = [this] {
+        for (const HeaderList::Entry& header : Headers()) {
+            if (const int start = headersString_.Length(); !header.name.IsEmpty()) {
+                RETURN_IF_ERROR(headersString_.AppendAll({header.name.View(), ": "}));
+                BlankLineEnds(headersString_, start);
+                RETURN_IF_ERROR(AppendHeaderText(headersString_, header.value.View()));
+                RETURN_IF_ERROR(headersString_.Append("\r\n"));
+            }
+        }
+        return 0;
+    };
+    headersString_.Recycle();
+    if (build() != 0) {
+        throw std::bad_alloc();  // some of the headers would pass for all
+    }
+    return headersString_;
+}
+
+int MailClient::ConvertDateToLocal(const char* date, const char*& localDate) {
+    localDate = kEmptyText;
+    dateParser_.SetExtendedRules(UsesExtendedDst());
+    if (const int code = dateParser_.Parse(std::string(date)); code != 0) {
+        return ReportFailure(code, dateParser_.ErrorText());
+    }
+    localDate = dateParser_.ResultText().Data();
+    return 0;
+}

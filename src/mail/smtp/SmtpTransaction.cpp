@@ -1,0 +1,178 @@
+// One mail transaction, from MAIL to the final full stop.
+#include <algorithm>
+
+#include "mail/smtp/SMTP.h"
+#include "mime/headers/HeaderFolding.h"
+#include "runtime/io/FileHelpers.h"
+#include "runtime/io/PendingFile.h"
+
+namespace {
+
+constexpr Failure kNoSender{164, "Please specify a sender (From)."};
+constexpr Failure kNoRecipient{165, "Please specify a recipient (To)."};
+constexpr Failure kEndOfDataLine{161, "The message contains the end-of-data line."};
+constexpr Failure kCannotReadFile{302, "Can't open file for reading."};
+constexpr std::size_t kBodyPiece = 8192;
+constexpr std::size_t kFilePiece = 16384;
+
+}  // namespace
+
+// Whatever can fail here is checked before the server hears of the message.
+int SMTP::SendMessage(std::string_view verb, PendingFile* queueFile) {
+    std::vector<EnvelopeLine> envelope;
+    RETURN_IF_ERROR(BuildEnvelope(verb, envelope));
+    if (HasEndOfDataLine(message_.body.View())) {
+        return ReportFailure(kEndOfDataLine);
+    }
+    File file;
+    if (ByteString path;
+        !attachedFile_.IsEmpty() && (PathToUtf8(attachedFile_.View(), GetCodePage(), path) != 0 ||
+                                     file.OpenRead(path.View()) != 0)) {
+        return ReportFailure(kCannotReadFile);
+    }
+
+    bodyInUse_ = true;
+    struct Transit {
+        SMTP& smtp;
+        ~Transit() {
+            smtp.bodyInUse_ = smtp.transferring_ = false;
+            smtp.replacedBody_.reset();
+        }
+    } const transit{*this};
+    MessageWriter writer([=, this](std::string_view bytes) {
+        if (queueFile == nullptr) {
+            return SendData(bytes);
+        }
+        RETURN_IF_ERROR(CheckAbort());
+        const int code = queueFile->Write(bytes);
+        return code == 0 ? 0 : ReportFailure(code, "Can't write queue file.");
+    });
+    RETURN_IF_ERROR(queueFile == nullptr ? SendEnvelope(envelope)
+                                         : QueueEnvelope(envelope, writer));
+    RETURN_IF_ERROR(SendContent(writer, file, queueFile == nullptr));
+    Trace(mail_events::kSent, ".");
+    RETURN_IF_ERROR(writer.Write("\r\n.\r\n"));
+    RETURN_IF_ERROR(writer.Flush());
+    return queueFile == nullptr ? CheckReply(ReplyKind::Done) : 0;
+}
+
+int SMTP::BuildEnvelope(std::string_view verb, std::vector<EnvelopeLine>& envelope) {
+    const auto isTo = [](const MailAddress& recipient) { return recipient.kind == kRecipientTo; };
+    if (message_.from.IsEmpty()) {
+        return ReportFailure(kNoSender);
+    }
+    if (!options_.allowEmptyTo && std::ranges::none_of(message_.recipients, isTo)) {
+        return ReportFailure(kNoRecipient);
+    }
+    ByteString from;
+    RETURN_IF_ERROR(AppendUnfolded(from, message_.from.View()));
+    envelope.push_back(
+        {std::string(verb) + " FROM:" + ReversePath(from.View(), returnPath.View()), true});
+    for (const MailAddress& recipient : message_.recipients) {
+        if (!recipient.address.IsEmpty()) {
+            std::string line = "RCPT TO:<" + std::string(recipient.address.View()) + ">";
+            line.append(recipient.extra.IsEmpty() ? "" : " ").append(recipient.extra.View());
+            envelope.push_back({line, recipient.kind == kRecipientCc    ? options_.stopOnCcErrors
+                                      : recipient.kind == kRecipientBcc ? options_.stopOnBccErrors
+                                                                        : options_.stopOnToErrors});
+        }
+    }
+    const auto breaks = [](const EnvelopeLine& line) { return HasLineBreak(line.text); };
+    return std::ranges::any_of(envelope, breaks) ? ReportLineBreak() : 0;
+}
+
+int SMTP::SendEnvelope(const std::vector<EnvelopeLine>& envelope) {
+    RETURN_IF_ERROR(options_.sendRset ? Exchange(CommandLine("RSET")) : 0);
+    for (const EnvelopeLine& line : envelope) {
+        ReplyKind kind{};
+        RETURN_IF_ERROR(SendLine(CommandLine(line.text)));
+        RETURN_IF_ERROR(ReadReply(kind));
+        if (kind == ReplyKind::Refused) {
+            const int code = ReportRefusal();
+            RETURN_IF_ERROR(line.refusalStops ? code : 0);
+            FireError(code, std::string(LastErrorText()).c_str());
+        }
+    }
+    RETURN_IF_ERROR(Exchange(CommandLine("DATA"), ReplyKind::WantsMore));
+    BeginExchange();
+    return 0;
+}
+
+int SMTP::QueueEnvelope(const std::vector<EnvelopeLine>& envelope, MessageWriter& writer) {
+    for (const EnvelopeLine& line : envelope) {
+        Trace(mail_events::kSent, line.text);
+        RETURN_IF_ERROR(writer.Write(line.text + "\r\n"));
+    }
+    Trace(mail_events::kSent, "DATA");
+    return writer.Write("DATA\r\n");
+}
+
+int SMTP::SendContent(MessageWriter& writer, File& file, bool reports) {
+    RETURN_IF_ERROR(message_.BuildHeaders(true));
+    if (message_.date.StartsWith("*")) {
+        message_.date = ByteString("*");
+    }
+    RETURN_IF_ERROR(writer.WriteStuffed(message_.headerText.View()));
+
+    const std::int64_t bodyLength = BodyInTransit().Length();
+    const std::int64_t fileSize = file.IsOpen() ? file.GetSize() : 0;
+    totalBytes_ = std::max<std::int64_t>(
+        fileSize + bodyLength + (bodyLength > 0 ? preamble_.Length() : 0), 1);
+    transferring_ = reports;
+    RETURN_IF_ERROR(bodyLength > 0 ? SendBody(writer) : 0);
+    RETURN_IF_ERROR(file.IsOpen() ? SendFileBody(writer, file) : 0);
+    transferring_ = false;
+    return 0;
+}
+
+int SMTP::SendBody(MessageWriter& writer) {
+    RETURN_IF_ERROR(NotifyTransfer(mail_events::kStartTransfer));
+    RETURN_IF_ERROR(writer.WriteStuffed(preamble_.View()));
+    for (std::size_t sent = 0; sent < BodyInTransit().View().size();) {
+        const std::string_view piece = BodyInTransit().View().substr(sent, kBodyPiece);
+        sent += piece.size();
+        RETURN_IF_ERROR(writer.Write(piece));
+        RETURN_IF_ERROR(FireTransfer(preamble_.Length() + static_cast<std::int64_t>(sent)));
+    }
+    return NotifyTransfer(mail_events::kEndTransfer);
+}
+
+int SMTP::SendFileBody(MessageWriter& writer, File& file) {
+    RETURN_IF_ERROR(NotifyTransfer(mail_events::kStartTransfer));
+    std::string piece(kFilePiece, '\0');
+    for (std::int64_t sent = 0, size = file.GetSize(); sent < size;) {
+        const std::int64_t count = std::min(size - sent, std::ssize(piece));
+        if (const int code = file.ReadExact(piece.data(), count); code != 0) {
+            return ReportFailure(code, "Can't read the message file.");
+        }
+        sent += count;
+        RETURN_IF_ERROR(writer.WriteStuffed({piece.data(), static_cast<std::size_t>(count)}));
+        RETURN_IF_ERROR(OnTransferProgress(sent, 0));
+    }
+    return NotifyTransfer(mail_events::kEndTransfer);
+}
+
+int SMTP::NotifyTransfer(const EventType& event) {
+    return transferring_ ? Notify(event, mail_events::kSent) : 0;
+}
+
+int SMTP::OnTransferProgress(std::int64_t fileBytesSent, int /*code*/) {
+    return fileBytesSent == 0
+               ? 0
+               : FireTransfer(fileBytesSent + preamble_.Length() + BodyInTransit().Length());
+}
+
+int SMTP::FireTransfer(std::int64_t bytesSent) {
+    // The count includes the preamble even where the total does not.
+    const auto percent =
+        static_cast<int>(std::min<std::int64_t>(bytesSent * 100 / totalBytes_, 100));
+    return transferring_ ? Notify(smtp_events::kTransfer, mail_events::kSent, bytesSent, percent)
+                         : 0;
+}
+
+void SMTP::ReplaceBody(ByteString body) {
+    if (bodyInUse_ && !replacedBody_) {
+        replacedBody_ = std::move(message_.body);
+    }
+    message_.body = std::move(body);
+}
