@@ -97,6 +97,10 @@ int ProtocolClient::Disconnect() {
     if (IsConnected() && GetTimeout() != 0 && Options().linger) {
         NoteTransfer();
         RETURN_IF_ERROR(WaitUntilSent());
+        if (serial == ConnectionSerial()) {
+            SendCloseNotify();
+            RETURN_IF_ERROR(WaitUntilSent());
+        }
     }
     return IsSocketOpen() && serial == ConnectionSerial() ? Connect(false) : 0;
 }

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "auth/AuthTokenProvider.h"
+#include "net/TlsState.h"
 #include "pki/stores/CertStore.h"
 #include "runtime/SettingTable.h"
 
@@ -42,6 +43,7 @@ void SocketBase::Init() {
     localIPv6_ = {.family = Family::IPv6};
     transcript_.reset();
     certificates_.reset();
+    tlsState_.reset();
     if (authProvider_ != nullptr) {
         authProvider_->Clear();
     }

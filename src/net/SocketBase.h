@@ -23,6 +23,7 @@
 #include "runtime/SocketSettings.h"
 
 class AuthTokenProvider;
+class TlsState;
 class CertStore;
 
 inline constexpr int kWouldBlock = platform::kWouldBlock;
@@ -184,6 +185,8 @@ protected:
     std::string_view RecordedTranscript() const override;
     void StopRecording();
 
+    // Made at the first use (net/TlsState.h).
+    TlsState& GetTlsState();
     // The tables of the classes that can speak TLS link to this one, which links to SocketBase's.
     const SettingTable& GetTlsSettingTable() const;
 
@@ -236,5 +239,6 @@ private:
     std::unique_ptr<Transcript> transcript_;
     std::unique_ptr<CertStore> certificates_;
     KeptText certificateText_;
+    std::unique_ptr<TlsState> tlsState_;
     std::unique_ptr<AuthTokenProvider> authProvider_;
 };

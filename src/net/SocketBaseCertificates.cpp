@@ -1,5 +1,6 @@
 // The certificates of a socket object, as the components' properties give and take them.
 #include "net/SocketBase.h"
+#include "net/TlsState.h"
 #include "pki/keyfiles/Pem.h"
 #include "pki/stores/CertStore.h"
 
@@ -18,6 +19,13 @@ CertStore& SocketBase::Certificates() {
         (void)certificates_->SetStore("MY");  // too short to need memory
     }
     return *certificates_;
+}
+
+TlsState& SocketBase::GetTlsState() {
+    if (tlsState_ == nullptr) {
+        tlsState_ = std::make_unique<TlsState>();
+    }
+    return *tlsState_;
 }
 
 bool SocketBase::HasCertificate() {
@@ -95,6 +103,6 @@ int SocketBase::GetCertificateBase64(std::string_view& text) {
 }
 
 int SocketBase::GetAuxBlob(std::string_view& encoded) {
-    encoded = Tls().presentedCertificate;
+    encoded = Tls().presentedCertificateText;
     return 0;
 }

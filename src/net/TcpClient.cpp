@@ -13,6 +13,7 @@ constexpr Failure kOutputUnsent{
 int TcpClient::Connect(bool on, int code) {
     if (on) {
         if (IsSslActive() && !IsSocketOpen()) {
+            RETURN_IF_ERROR(PrepareTls(TlsRole::Client));
             OnSSLStatus("Attempting to connect to server.");
         }
         return TcpSocket::SetConnected(true);

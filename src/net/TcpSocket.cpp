@@ -394,8 +394,8 @@ void TcpSocket::DoClose(int code) {
     if (MayDeliver()) {
         ProcessReceived(true);
     }
-    if (serial == serial_ && IsConnected() && tls_ != nullptr && code == 0) {
-        std::shared_ptr(tls_)->channel->Close();
+    if (serial == serial_ && code == 0) {
+        SendCloseNotify();
     }
     if (serial == serial_) {
         FlushOutput();

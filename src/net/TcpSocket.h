@@ -26,7 +26,6 @@
 
 inline constexpr Failure kAlreadyConnected{
     104, "Already connected. If you want to reconnect, close the current connection first."};
-inline constexpr int kTlsHandshakeFailed = 276;
 
 // What transcript and debug dump get in place of the bytes of a send, where these hold a secret.
 using MaskedCopy = std::optional<std::string_view>;
@@ -165,8 +164,10 @@ public:
     // Empty until the host sets it; a derived class may choose what holds until then.
     std::optional<bool> GracefulTlsShutdownSetting() const { return gracefulTlsShutdown_; }
     virtual bool ShutsTlsDownGracefully() const { return gracefulTlsShutdown_.value_or(false); }
-    // For a data connection, which is to speak TLS like its control connection.
-    virtual void CopyTlsSettings(TcpSocket& other) { Tls() = other.Tls(); }
+    // For a data connection, which is to speak TLS like its control connection: the settings, the
+    // server's name, our certificate and the accepted one. It offers the other's session if asked;
+    // else its own last one, if Tls().reuseSession is on. All this holds until Init.
+    void CopyTlsSettings(TcpSocket& other, bool withSession = false);
 
     // Makes code and text those of the running operation, and returns the code.
     virtual int SetPendingError(int code, std::string_view text);
@@ -203,13 +204,19 @@ protected:
 
     // Queues a request to the proxy whole, past TLS. Only the masked copy may be logged.
     [[nodiscard]] virtual int SendRaw(std::string_view bytes, std::string_view masked);
-    // The one place that chooses the engine, from Tls().
+    // Our identity and, on the platform path, the credentials: 270 or 273.
+    [[nodiscard]] int PrepareTls(TlsRole role);
+    // By which a listener's texts name it.
+    virtual int ConnectionId() const { return 0; }
+    // The engine that Tls() chooses.
     [[nodiscard]] virtual int CreateTlsChannel(TlsRole role, TlsCallbackAdapter& adapter,
                                                std::unique_ptr<TlsChannel>& channel);
     // Starts the handshake on the open connection. A failure closes it, with that code.
     int BeginTls(TlsRole role);
     // The same for a connection that was plain so far: bytes that came unprotected are dropped.
     int UpgradeToTls(TlsRole role);
+    // Queues close_notify, if TLS stands and has not said it, and sends what the system takes.
+    void SendCloseNotify();
     // In OnClose: how far TLS had come.
     TlsPhase TlsPhaseAtClose() const { return tlsPhaseAtClose_; }
 
@@ -234,6 +241,7 @@ private:
         bool acceptData = true;
         bool receiving = false;
         bool readyToSend = true;
+        bool upgraded = false;  // it was plain before TLS
         bool stoppingTls = false;
         bool inputEnded = false;  // the close is due, behind what is queued
         bool endedByTls = false;

@@ -64,7 +64,8 @@ bool TcpSocket::MayRead() const {
     if (MayDeliver() || IsNegotiating()) {
         return true;
     }
-    if (link_.stoppingTls) {
+    // These wait for the peer, also while delivery is held.
+    if (link_.stoppingTls || (tls_ != nullptr && GetTlsChannel()->IsRenegotiating())) {
         return input_.Size() < BlockPool::kReadSize;
     }
     // With no byte held back, the peer's close need not wait.

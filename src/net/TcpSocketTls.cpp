@@ -3,16 +3,49 @@
 
 #include "net/TcpSocket.h"
 #include "net/TlsLink.h"
+#include "net/TlsState.h"
+#include "pki/keyfiles/Pem.h"
 
-namespace {
+int TcpSocket::PrepareTls(TlsRole role) {
+    TlsState::Refusal refusal;
+    GetTlsState().SelectIdentity(Certificates(), Tls());
+    const int code = GetTlsState().AcquireCredentials(role, Tls(), refusal);
+    if (!refusal.reason.empty()) {
+        OnSslLog(refusal.reason.c_str());
+    }
+    return code == 0 ? 0 : ReportFailure(code, refusal.text);
+}
 
-constexpr Failure kNoSecurityLibrary{270, "The security library could not be loaded"};
+int TcpSocket::CreateTlsChannel(TlsRole role, TlsCallbackAdapter& adapter,
+                                std::unique_ptr<TlsChannel>& channel) {
+    TlsState::Refusal refusal;
+    if (const int code = TlsState::CheckSuiteNames(Tls(), refusal); code != 0) {
+        return ReportFailure(code, refusal.text);
+    }
+    RETURN_IF_ERROR(PrepareTls(role));
+    channel = GetTlsState().CreateChannel(adapter, {.role = role,
+                                                    .settings = Tls(),
+                                                    .selection = Certificates(),
+                                                    .remoteHost = RemoteHostName(),
+                                                    .connectionId = ConnectionId()});
+    const std::uint64_t serial = serial_;
+    const bool usesOwnEngine = TlsState::UsesOwnEngine(Tls());
+    if (role == TlsRole::Client) {
+        adapter.Log(usesOwnEngine ? "Using internal security API."
+                                  : "Using platform security API.");
+    }
+    if (role == TlsRole::Client && !usesOwnEngine && serial == serial_ && !link_.upgraded) {
+        adapter.Log("Socket connection established.");
+    }
+    return 0;
+}
 
-}  // namespace
-
-int TcpSocket::CreateTlsChannel(TlsRole /*role*/, TlsCallbackAdapter& /*adapter*/,
-                                std::unique_ptr<TlsChannel>& /*channel*/) {
-    return ReportFailure(kNoSecurityLibrary);
+void TcpSocket::CopyTlsSettings(TcpSocket& other, bool withSession) {
+    Tls() = other.Tls();
+    TlsState& lender = other.GetTlsState();
+    lender.SelectIdentity(other.Certificates(), other.Tls());
+    GetTlsState().BorrowFrom(lender, other.RemoteHostName(),
+                             withSession ? lender.Session() : nullptr);
 }
 
 TlsChannel* TcpSocket::GetTlsChannel() const {
@@ -22,6 +55,7 @@ TlsChannel* TcpSocket::GetTlsChannel() const {
 int TcpSocket::UpgradeToTls(TlsRole role) {
     input_.Clear();
     record_.clear();
+    link_.upgraded = true;
     SetAcceptData(true);
     return BeginTls(role);
 }
@@ -29,7 +63,9 @@ int TcpSocket::UpgradeToTls(TlsRole role) {
 int TcpSocket::BeginTls(TlsRole role) {
     const std::uint64_t serial = serial_;
     sslActive_ = true;
-    const auto tls = std::make_shared<TlsLink>(*this);
+    const auto tls = std::make_shared<TlsLink>(*this, role);
+    // Nothing is read until the channel has started, whatever its handlers wait for.
+    const bool wasReceiving = std::exchange(link_.receiving, true);
     int code = CreateTlsChannel(role, *tls, tls->channel);
     if (code == 0 && serial == serial_) {
         tls_ = tls;
@@ -38,6 +74,7 @@ int TcpSocket::BeginTls(TlsRole role) {
     if (serial != serial_) {
         return code != 0 ? code : ReportSocketError(platform::kNotConnected);
     }
+    link_.receiving = wasReceiving;
     const std::string text = LastErrorText();
     FlushOutput();  // if that fails, the close follows
     if (code != 0) {
@@ -55,6 +92,7 @@ int TcpSocket::BeginTls(TlsRole role) {
 
 void TcpSocket::ReceiveRecords(std::span<char> bytes) {
     const std::shared_ptr tls = tls_;
+    const bool wasRenegotiating = tls->channel->IsRenegotiating();
     const int code = tls->channel->Receive(bytes);
     if (tls->IsClosed()) {
         return;
@@ -66,6 +104,16 @@ void TcpSocket::ReceiveRecords(std::span<char> bytes) {
         ReportFailure(code, text);
         link_.inputEnded = link_.endedByTls = true;
         link_.closeCode = code;
+    } else if (wasRenegotiating && !tls->channel->IsRenegotiating() &&
+               link_.notice == Notice::None) {
+        PostWritable();  // it has ended without a handshake, and a sender may be waiting
+    }
+}
+
+void TcpSocket::SendCloseNotify() {
+    if (const std::shared_ptr tls = tls_; tls != nullptr && IsConnected()) {
+        tls->channel->Close();
+        FlushOutput();
     }
 }
 
@@ -77,8 +125,7 @@ int TcpSocket::CloseAndWait() {
         return ReportSocketError(platform::kNotConnected);
     }
     if (const std::shared_ptr tls = tls_) {
-        tls->channel->Close();
-        FlushOutput();
+        SendCloseNotify();
         link_.stoppingTls = !tls->IsClosed();
         Post(platform::Event::Read);
         RETURN_IF_ERROR(WaitUntil([&] {
@@ -100,8 +147,7 @@ int TcpSocket::StopSsl() {
         return 0;
     }
     if (ShutsTlsDownGracefully()) {
-        tls->channel->Close();
-        FlushOutput();
+        SendCloseNotify();
         link_.stoppingTls = !tls->IsClosed();
         Post(platform::Event::Read);
         NoteTransfer();
@@ -138,19 +184,48 @@ void TcpSocket::TlsLink::Log(const char* text) {
 }
 
 void TcpSocket::TlsLink::VerifyPeerCertificate(const PeerCertificate& certificate, bool& accept) {
-    if (!IsClosed()) {
-        socket_->OnServerCertificate(certificate, accept);
+    if (IsClosed()) {
+        return;
     }
+    // Before the verdict, so that a host can look at one that was refused.
+    if (role_ == TlsRole::Client) {
+        KeepPresentedCertificate(certificate.der);
+        if (socket_->Tls().includeCertChain && !certificate.encoded.empty()) {
+            socket_->Tls().presentedCertificateText = certificate.encoded;
+        }
+    }
+    socket_->OnServerCertificate(certificate, accept);
+}
+
+void TcpSocket::TlsLink::KeepPresentedCertificate(std::string_view der) {
+    ByteString pem;
+    const bool isWritten = !der.empty() && WritePem(der, "CERTIFICATE", pem) == 0;
+    socket_->Tls().presentedCertificate = der;
+    socket_->Tls().presentedCertificateText = isWritten ? pem.View() : "";
 }
 
 int TcpSocket::TlsLink::Fail(int code, const char* text) {
     ReportError(code, text);
+    return FailQuietly(code, text);
+}
+
+int TcpSocket::TlsLink::FailQuietly(int code, const char* text) {
     return IsClosed() ? code : socket_->SetPendingError(code, text);
 }
 
 void TcpSocket::TlsLink::OnHandshakeComplete() {
-    if (!IsClosed()) {
-        socket_->link_.notice = Notice::TlsEstablished;
+    if (IsClosed()) {
+        return;
+    }
+    socket_->link_.notice = Notice::TlsEstablished;
+    const TlsSessionPtr session = channel->Session();
+    if (role_ == TlsRole::Client && session != nullptr) {
+        socket_->GetTlsState().KeepSession(session);
+        const std::string_view der =
+            session->peerChain.empty() ? std::string_view() : session->peerChain.front();
+        if (der != socket_->Tls().presentedCertificate) {
+            KeepPresentedCertificate(der);
+        }
     }
 }
 

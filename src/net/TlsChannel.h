@@ -16,6 +16,11 @@
 #include "net/tls/TlsSession.h"
 #include "runtime/ByteString.h"
 
+inline constexpr int kTlsHandshakeFailed = 276;
+// What a channel keeps behind close_notify: far more than one read brings, so that only a peer that
+// goes on talking unheard gets there.
+inline constexpr std::int64_t kMostAfterCloseNotify = 1024 * 1024;
+
 enum class TlsRole : std::uint8_t { Client, Server };
 
 // The certificate of the peer, as the certificate events show it.
@@ -24,6 +29,7 @@ struct PeerCertificate {
     const char* subject;
     const char* issuer;
     const char* status;
+    std::string_view der = {};  // of the peer's own certificate alone
 };
 
 // What a client offers, and the certificate that the host chooses for it.
@@ -47,6 +53,8 @@ public:
     [[nodiscard]] virtual int SendRecordData(std::string_view bytes) = 0;
     // ReportError, and code and text become those of the running operation. Returns the code.
     virtual int Fail(int code, const char* text) = 0;
+    // The same without the Error event.
+    virtual int FailQuietly(int code, const char* text) { return Fail(code, text); }
     // The socket tells its owner when Receive has returned.
     virtual void OnHandshakeComplete() = 0;
     // Decrypted bytes. They are copied, and handed on when Receive has returned.
@@ -85,6 +93,8 @@ public:
 
     // The first handshake is complete.
     virtual bool IsEstablished() const = 0;
+    // A later one is running, and Send waits for the peer.
+    virtual bool IsRenegotiating() const { return false; }
     // Of the last complete handshake: its session, with the peer's certificates, and the protocol
     // that the server chose by ALPN. Null and empty before.
     virtual TlsSessionPtr Session() const { return nullptr; }

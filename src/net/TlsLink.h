@@ -8,7 +8,7 @@
 
 class TcpSocket::TlsLink final : public TlsCallbackAdapter {
 public:
-    explicit TlsLink(TcpSocket& socket) : socket_(&socket) {}
+    TlsLink(TcpSocket& socket, TlsRole role) : socket_(&socket), role_(role) {}
     void Detach() { socket_ = nullptr; }
 
     void ReportError(int code, const char* text) override;
@@ -16,6 +16,7 @@ public:
     void VerifyPeerCertificate(const PeerCertificate& certificate, bool& accept) override;
     int SendRecordData(std::string_view bytes) override { return Output().Append(bytes); }
     int Fail(int code, const char* text) override;
+    int FailQuietly(int code, const char* text) override;
     void OnHandshakeComplete() override;
     void DeliverData(std::string_view bytes) override;
     void SelectCertificate(CertificateChoice& choice) override;
@@ -25,6 +26,9 @@ public:
     std::unique_ptr<TlsChannel> channel;
 
 private:
+    void KeepPresentedCertificate(std::string_view der);
+
     TcpSocket* socket_;
+    const TlsRole role_;
     OutputQueue nowhere_;
 };

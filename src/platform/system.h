@@ -61,5 +61,10 @@ std::uint32_t ThreadId();
 void* OpenLibrary(const char* name);
 void* FindSymbol(void* library, const char* name);
 void CloseLibrary(void* library);
+template <class Function>
+bool BindSymbol(void* library, const char* name, Function& function) {
+    function = reinterpret_cast<Function>(FindSymbol(library, name));
+    return function != nullptr;
+}
 
 }  // namespace platform

@@ -50,4 +50,6 @@ struct TlsSettings {
     // server presented last.
     std::string acceptedCertificate;
     std::string presentedCertificate;
+    // That one as PEM; with "SSLIncludeCertChain" its chain, if an event has shown that.
+    std::string presentedCertificateText;
 };

@@ -28,7 +28,7 @@ public:
         record.ToUpper();
         return adapter_.SendRecordData(record.View());
     }
-    void Close() override { (void)adapter_.SendRecordData("!"); }
+    void Close() override { (void)adapter_.SendRecordData(std::exchange(closing_, "")); }
     int OnRemoteClose(int code) override { return established_ ? code : adapter_.Fail(276, "cut"); }
     bool IsEstablished() const override { return established_; }
     bool HasPeerSentCloseNotify() const override { return closed_; }
@@ -38,6 +38,7 @@ private:
     TlsCallbackAdapter& adapter_;
     bool established_ = false;
     bool closed_ = false;
+    std::string_view closing_ = "!";
     std::string rest_;
 };
 
@@ -108,9 +109,7 @@ TEST_F(TlsSeamTest, QueuedRecordsAreBoundedAndLeaveBeforeTheClose) {
     client.SetTimeout(100, true);
     WhileWaiting([&] { peer.Received(); });
     ASSERT_EQ(client.Disconnect(), 0);
-    // close_notify itself is given up when it meets a full buffer.
-    EXPECT_TRUE(("H" + std::string(count, 'X') + "!").starts_with(peer.ReadToEnd()));
-    EXPECT_GT(peer.Received().size(), count);
+    EXPECT_TRUE(peer.ReadToEnd() == "H" + std::string(count, 'X') + "!");
 }
 
 TEST_F(TlsSeamTest, OnlyStopSslMakesTheConnectionPlain) {

@@ -46,6 +46,7 @@ public:
     void HandleMessage(const platform::Message& message) override;
 
 protected:
+    int ConnectionId() const override { return id_; }
     void OnClose(int code) override;
     void OnDataIn(std::string_view bytes, bool endOfLine) override;
     void OnRawData(std::string_view bytes, bool endOfLine) override;

@@ -2,6 +2,7 @@
 
 #include <climits>
 
+#include "net/TlsState.h"
 #include "net/server/ClientFilter.h"
 #include "net/server/DaemonEvents.h"
 
@@ -51,7 +52,32 @@ void TcpDaemon::SetSSLEnabled(bool on) {
 }
 
 int TcpDaemon::PrepareTls() {
-    return HasCertificate() ? 0 : ReportFailure(kNoCertificate);
+    if (!HasCertificate()) {
+        return ReportFailure(kNoCertificate);
+    }
+    TlsState::Refusal refusal;
+    int code = TlsState::CheckSuiteNames(Tls(), refusal);
+    if (code == 0) {
+        GetTlsState().SelectIdentity(Certificates(), Tls());
+        code = GetTlsState().AcquireCredentials(TlsRole::Server, Tls(), refusal);
+    }
+    if (!refusal.reason.empty()) {
+        FireSSLStatus(0, refusal.reason.c_str());
+    }
+    return code == 0 ? 0 : ReportFailure(code, refusal.text);
+}
+
+// The platform path keeps the certificate with which listening began.
+void TcpDaemon::LendTls(DaemonConnection& connection) {
+    TlsState& state = GetTlsState();
+    if (TlsState::UsesOwnEngine(Tls()) || !state.HasIdentity()) {
+        state.SelectIdentity(Certificates(), Tls());
+    }
+    // If changed settings are refused, the connection finds that too, and reports it.
+    TlsState::Refusal refusal;
+    (void)state.AcquireCredentials(TlsRole::Server, Tls(), refusal);
+    connection.Tls() = Tls();
+    connection.GetTlsState().BorrowFrom(state);
 }
 
 int TcpDaemon::SetListening(bool on) {
@@ -227,7 +253,7 @@ void TcpDaemon::OnAccepted(DaemonConnection& connection) {
     if (!connection.IsSslActive()) {
         return OnConnected(connection.Id(), 0, "OK");
     }
-    connection.Tls() = Tls();
+    LendTls(connection);
     const int handshakeTimeout = listener_.handshakeTimeoutSeconds;
     connection.StartServerTls(handshakeTimeout > 0 ? handshakeTimeout : connection.GetTimeout());
 }

@@ -123,6 +123,7 @@ private:
     int AddConnection();
     bool Screen(DaemonConnection& connection);
     void Configure(DaemonConnection& connection);
+    void LendTls(DaemonConnection& connection);
     void OnAccepted(DaemonConnection& connection);
     void ReleaseConnection(int id) { table_.Remove(id); }
     int Close(DaemonConnection& connection);

@@ -79,7 +79,8 @@ bool VerifyPeerCertificate(TlsCallbackAdapter& owner, const PeerVerdict& verdict
     owner.VerifyPeerCertificate({.encoded = verdict.chainText.View(),
                                  .subject = isReadable ? verdict.leaf->tbs.subject.Data() : "",
                                  .issuer = isReadable ? verdict.leaf->tbs.issuer.Data() : "",
-                                 .status = status.c_str()},
+                                 .status = status.c_str(),
+                                 .der = isReadable ? verdict.leaf->encoded.View() : ""},
                                 isAccepted);
     return isAccepted && !owner.IsClosed();
 }

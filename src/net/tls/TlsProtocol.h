@@ -1,8 +1,12 @@
 // The numbers of SSL 3.0 to TLS 1.3 as they are on the wire, and the mask that enables versions.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
+#include <string_view>
+
+#include "runtime/ByteOrder.h"
 
 // A peer may send any value, so versions stay plain numbers.
 using TlsVersion = std::uint16_t;
@@ -23,6 +27,7 @@ constexpr bool HasVersionBits(std::uint32_t mask, TlsVersion version) {
 inline constexpr std::uint32_t kOnlyTls13Mask = MaskOfVersion(kTls13);
 
 inline constexpr std::size_t kRecordHeaderLength = 5;
+inline constexpr std::size_t kSsl2HeaderLength = 2;
 inline constexpr std::size_t kMaxRecordContent = 16384;
 inline constexpr std::size_t kMessageHeaderLength = 4;
 inline constexpr std::size_t kHelloRandomLength = 32;
@@ -33,6 +38,11 @@ enum class ContentType : std::uint8_t {
     Handshake = 22,
     ApplicationData = 23,
 };
+
+constexpr bool IsContentType(char byte) {
+    return byte >= static_cast<char>(ContentType::ChangeCipherSpec) &&
+           byte <= static_cast<char>(ContentType::ApplicationData);
+}
 
 enum class HandshakeType : std::uint8_t {
     HelloRequest = 0,
@@ -51,6 +61,14 @@ enum class HandshakeType : std::uint8_t {
     KeyUpdate = 24,
     MessageHash = 254,
 };
+
+// The size of a first record in the form of SSL 2.0, from its first five bytes. Only a hello is
+// worth waiting for: anything else ends with them.
+inline std::size_t MeasureSsl2Hello(std::string_view start) {
+    const bool isHello = start[kSsl2HeaderLength] == static_cast<char>(HandshakeType::ClientHello);
+    const std::size_t length = isHello ? LoadBig<std::uint16_t>(start.data()) & 0x7FFF : 0;
+    return std::max(kRecordHeaderLength, kSsl2HeaderLength + length);
+}
 
 enum class ExtensionType : std::uint16_t {
     ServerName = 0,

@@ -15,6 +15,7 @@ struct TlsSession {
     std::uint16_t suite = 0;
     std::string id;  // empty when our own engine cannot resume it
     SecretString secret;
+    SecretString platformSession;        // in place of those two, when libssl can resume it
     std::vector<std::string> peerChain;  // in DER, as it was sent
 };
 

@@ -147,6 +147,16 @@ bool IsSignaturePairAllowed(std::string_view list, std::string_view hash,
     return hasHash && hasSignature;
 }
 
+std::string BuildAlpnList(std::string_view list) {
+    std::string names;
+    for (const std::string_view name : ListItems(list, ',')) {
+        if (name.size() <= UINT8_MAX) {
+            names.append(1, static_cast<char>(name.size())).append(name);
+        }
+    }
+    return names;
+}
+
 bool IsServerNameHost(std::string_view host) {
     if (host.find_first_not_of("0123456789abcdefABCDEF.:") != kNowhere) {
         return true;

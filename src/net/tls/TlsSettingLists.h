@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -34,6 +35,9 @@ std::vector<std::uint16_t> EncodeTls12SignatureAlgorithms(std::string_view list)
 // Whether the list names the hash and the signature, though maybe in different items.
 bool IsSignaturePairAllowed(std::string_view list, std::string_view hash,
                             std::string_view signature);
+
+// "ALPNExtension" as it goes on the wire: each name that can have one behind its length.
+std::string BuildAlpnList(std::string_view list);
 
 // Whether the remote host is sent as server name; addresses are not.
 bool IsServerNameHost(std::string_view host);

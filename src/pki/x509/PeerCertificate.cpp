@@ -27,16 +27,6 @@ std::uint32_t WithoutWaived(std::uint32_t trustErrors, std::uint32_t securityFla
     return trustErrors;
 }
 
-int WriteChainText(std::span<const std::string_view> certificates, ByteString& text) {
-    ByteString pem;
-    for (const std::string_view der : certificates) {
-        RETURN_IF_ERROR(WritePem(der, kPemTag, pem));
-        RETURN_IF_ERROR(text.Append(text.IsEmpty() ? "" : "\r\n"));
-        RETURN_IF_ERROR(text.AppendString(pem));
-    }
-    return 0;
-}
-
 platform::Chain BuildPeerChain(const X509Certificate& leaf, const PeerClaim& claim) {
     using platform::CertificateUse;
     platform::ChainRequest request{
@@ -73,6 +63,16 @@ Failure FirstFailure(const PeerVerdict& verdict, std::uint32_t securityFlags) {
 }
 
 }  // namespace
+
+int WriteChainText(std::span<const std::string_view> certificates, ByteString& text) {
+    ByteString pem;
+    for (const std::string_view der : certificates) {
+        RETURN_IF_ERROR(WritePem(der, kPemTag, pem));
+        RETURN_IF_ERROR(text.Append(text.IsEmpty() ? "" : "\r\n"));
+        RETURN_IF_ERROR(text.AppendString(pem));
+    }
+    return 0;
+}
 
 PeerVerdict CheckPeerCertificate(const PeerClaim& claim) {
     PeerVerdict verdict;

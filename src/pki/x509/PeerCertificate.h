@@ -42,3 +42,6 @@ struct PeerVerdict {
 };
 
 [[nodiscard]] PeerVerdict CheckPeerCertificate(const PeerClaim& claim);
+
+// Appends the certificates as PEM blocks, joined by CR LF.
+[[nodiscard]] int WriteChainText(std::span<const std::string_view> certificates, ByteString& text);

@@ -121,14 +121,8 @@ void TlsClientHandshake::BuildClientHelloExtensions(TlsWriter& out) const {
     } else {
         WriteTls12Extensions(out);
     }
-    TlsWriter protocols;
-    for (const std::string_view name : ListItems(policy_.protocols, ',')) {
-        if (name.size() <= 0xFF) {
-            protocols.Field(1, name);
-        }
-    }
-    if (!protocols.IsEmpty()) {
-        out.Extension(ExtensionType::Alpn, [&] { out.Field(2, protocols.View()); });
+    if (const std::string protocols = BuildAlpnList(policy_.protocols); !protocols.empty()) {
+        out.Extension(ExtensionType::Alpn, [&] { out.Field(2, protocols); });
     }
     out.Extension(ExtensionType::RenegotiationInfo,
                   [&] { out.Field(1, context_.verifyData[static_cast<int>(TlsRole::Client)]); });

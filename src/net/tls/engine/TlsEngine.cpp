@@ -7,19 +7,6 @@
 #include "net/tls/engine/TlsErrors.h"
 #include "platform/socket.h"
 
-namespace {
-
-constexpr std::size_t kSsl2HeaderLength = 2;
-// Far more than one read brings, so that only a peer that goes on talking unheard gets there.
-constexpr std::int64_t kMostAfterCloseNotify = 1024 * 1024;
-
-bool IsContentType(char byte) {
-    return byte >= static_cast<char>(ContentType::ChangeCipherSpec) &&
-           byte <= static_cast<char>(ContentType::ApplicationData);
-}
-
-}  // namespace
-
 TlsEngine::TlsEngine(TlsCallbackAdapter& owner, TlsEngineSetup setup)
     : owner_(owner),
       role_(setup.role),
@@ -153,10 +140,7 @@ int TlsEngine::MeasureRecord(std::span<const char> start, std::size_t& size) {
     if (hasReceivedRecord_) {
         return records_.Fail(kUnknownContentType);
     }
-    // Only a hello is worth waiting for.
-    if (start[kSsl2HeaderLength] == static_cast<char>(HandshakeType::ClientHello)) {
-        size = std::max(size, kSsl2HeaderLength + (LoadBig<std::uint16_t>(&start[0]) & 0x7FFF));
-    }
+    size = MeasureSsl2Hello({start.data(), start.size()});
     return 0;
 }
 

@@ -42,6 +42,7 @@ public:
     int OnRemoteClose(int code) override;
 
     bool IsEstablished() const override { return context_.session != nullptr; }
+    bool IsRenegotiating() const override { return IsEstablished() && handshake_ != nullptr; }
     TlsSessionPtr Session() const override { return context_.session; }
     std::string_view NegotiatedProtocol() const override { return context_.protocol; }
     bool HasPeerSentCloseNotify() const override { return hasPeerClosed_; }

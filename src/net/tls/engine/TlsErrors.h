@@ -1,9 +1,9 @@
 // The failures of our own engine.
 #pragma once
 
+#include "net/TlsChannel.h"
 #include "runtime/Errors.h"
 
-inline constexpr int kTlsHandshakeFailed = 276;
 inline constexpr int kTlsNotSupported = 278;
 inline constexpr int kTlsRecordRefused = 286;
 

@@ -1,0 +1,136 @@
+#include "net/TlsState.h"
+
+#include "net/tls/TlsSettingLists.h"
+#include "net/tls/engine/TlsEngine.h"
+#include "net/tls/platform/AlgorithmList.h"
+#include "net/tls/platform/TlsSspi.h"
+
+namespace {
+
+// Null without a certificate. A key that is missing or unusable leaves the identity without one,
+// which each engine refuses in its own way.
+TlsIdentityPtr MakeIdentity(CertStore& selection, std::string_view furtherIssuers) {
+    if (selection.GetPlatformCertificate() == nullptr) {
+        return nullptr;
+    }
+    CertificateChain chain;
+    const bool isChainMissing = selection.BuildChain(chain, {.furtherPem = furtherIssuers}) != 0;
+    if (isChainMissing) {
+        chain.certificates = {std::string(selection.GetSelected()->encoded.View())};
+    }
+    TlsIdentityPtr identity;
+    const auto makeWith = [&](const KeyMaterial& key) {
+        return TlsIdentity::Make(chain.certificates, isChainMissing, key, identity) == 0;
+    };
+    const bool isMade = (selection.HasKeyPrivatePart() && makeWith(*selection.GetSelectedKey())) ||
+                        makeWith(KeyMaterial());
+    return isMade ? identity : nullptr;
+}
+
+int DescribeSelection(const CertStore& selection, CertificateChoice& choice) {
+    choice.storeType = static_cast<int>(selection.GetStoreType());
+    RETURN_IF_ERROR(choice.store.Assign(selection.GetStore()));
+    RETURN_IF_ERROR(choice.password.AssignStr(selection.GetPassword()));
+    return choice.subject.AssignStr(selection.GetSubject());
+}
+
+int LoadChoice(const CertificateChoice& choice, std::string_view furtherIssuers,
+               TlsIdentityPtr& identity) {
+    CertStore store;
+    RETURN_IF_ERROR(store.Load(choice.store.View(), choice.password.View(), choice.subject.View(),
+                               static_cast<StoreType>(choice.storeType)));
+    identity = MakeIdentity(store, furtherIssuers);
+    return identity == nullptr ? kNoCertificateForChain.code : 0;
+}
+
+// The selection may go when the connection is closed.
+TlsIdentitySelector MakeSelector(const TlsCallbackAdapter& adapter, const CertStore& selection,
+                                 const std::string& furtherIssuers) {
+    const auto describe = [&adapter, &selection](CertificateChoice& choice) {
+        return adapter.IsClosed() ? 0 : DescribeSelection(selection, choice);
+    };
+    const auto load = [furtherIssuers](const CertificateChoice& choice, TlsIdentityPtr& identity) {
+        return LoadChoice(choice, furtherIssuers, identity);
+    };
+    return {describe, load};
+}
+
+}  // namespace
+
+int TlsState::CheckSuiteNames(const TlsSettings& settings, Refusal& refusal) {
+    ByteString text;
+    const int code =
+        ValidateCipherSuiteList(settings.enabledCipherSuites,
+                                UsesOwnEngine(settings) ? IsOwnSuiteName : IsAlgorithmName, text);
+    refusal.text = text.View();
+    return code;
+}
+
+void TlsState::SelectIdentity(CertStore& selection, const TlsSettings& settings) {
+    if (isBorrowed_) {
+        return;
+    }
+    const PlatformCertificatePtr selected = selection.GetPlatformCertificate();
+    const std::string_view issuers =
+        UsesOwnEngine(settings) ? settings.caCerts : std::string_view();
+    if (selected != selected_ || issuers != furtherIssuers_) {
+        Replace(MakeIdentity(selection, issuers), credentials_);
+        selected_ = selected;
+        furtherIssuers_ = issuers;
+    }
+}
+
+int TlsState::AcquireCredentials(TlsRole role, const TlsSettings& settings, Refusal& refusal) {
+    const SspiCredentials::Parameters parameters(role, settings, identity_);
+    if (UsesOwnEngine(settings) ||
+        (credentials_ != nullptr && credentials_->parameters == parameters)) {
+        return 0;
+    }
+    SspiCredentialsPtr credentials;
+    const int code = ::AcquireCredentials(parameters, credentials, refusal.text, refusal.reason);
+    Replace(identity_, credentials);
+    return code;
+}
+
+// A session would carry the old identity and the old choice of suite into the next connection.
+void TlsState::Replace(TlsIdentityPtr identity, SspiCredentialsPtr credentials) {
+    if (identity != identity_ || credentials != credentials_) {
+        session_.reset();
+    }
+    identity_ = std::move(identity);
+    credentials_ = std::move(credentials);
+}
+
+std::unique_ptr<TlsChannel> TlsState::CreateChannel(TlsCallbackAdapter& adapter,
+                                                    const ChannelSetup& setup) const {
+    const bool isClient = setup.role == TlsRole::Client;
+    const std::string_view serverName = isClient ? ServerName(setup.remoteHost) : setup.remoteHost;
+    TlsSessionPtr session = borrowedSession_;
+    if (session == nullptr && setup.settings.reuseSession) {
+        session = session_;
+    }
+    if (!UsesOwnEngine(setup.settings)) {
+        return std::make_unique<TlsSspi>(adapter, TlsSspiSetup{.credentials = credentials_,
+                                                               .settings = setup.settings,
+                                                               .serverName = serverName,
+                                                               .session = session,
+                                                               .connectionId = setup.connectionId});
+    }
+    return std::make_unique<TlsEngine>(
+        adapter, TlsEngineSetup{.role = setup.role,
+                                .settings = setup.settings,
+                                .serverName = serverName,
+                                .identity = identity_,
+                                .session = session,
+                                .selector = isClient ? TlsIdentitySelector()
+                                                     : MakeSelector(adapter, setup.selection,
+                                                                    setup.settings.caCerts)});
+}
+
+void TlsState::BorrowFrom(const TlsState& lender, std::string_view lenderHost,
+                          TlsSessionPtr session) {
+    Replace(lender.identity_, lender.credentials_);
+    borrowedServerName_ = lender.ServerName(lenderHost);
+    borrowedSession_ = std::move(session);
+    isBorrowed_ = true;
+}

@@ -1,0 +1,66 @@
+// What a socket object keeps of TLS from one connection to the next: its identity and libssl's
+// context, each prepared once for a selection, and the last session. It makes the channels, and is
+// the one place where the engine is chosen.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "net/TlsChannel.h"
+#include "net/tls/platform/SspiCredentials.h"
+#include "pki/stores/CertStore.h"
+
+class TlsState {
+public:
+    struct Refusal {
+        std::string text;
+        std::string reason;  // libssl's, if it has given one
+    };
+    struct ChannelSetup {
+        TlsRole role;
+        const TlsSettings& settings;
+        CertStore& selection;  // with which SSLConnectionRequest starts
+        std::string_view remoteHost = {};
+        int connectionId = 0;
+    };
+
+    static bool UsesOwnEngine(const TlsSettings& settings) { return settings.engineSelector != 0; }
+    // 202 for a name in "SSLEnabledCipherSuites" that the engine doesn't know.
+    [[nodiscard]] static int CheckSuiteNames(const TlsSettings& settings, Refusal& refusal);
+
+    // Does nothing once the identity is borrowed.
+    void SelectIdentity(CertStore& selection, const TlsSettings& settings);
+    bool HasIdentity() const { return identity_ != nullptr; }
+    // On the platform path, unless those that are held still match: 270 or 273.
+    [[nodiscard]] int AcquireCredentials(TlsRole role, const TlsSettings& settings,
+                                         Refusal& refusal);
+    // After those two.
+    std::unique_ptr<TlsChannel> CreateChannel(TlsCallbackAdapter& adapter,
+                                              const ChannelSetup& setup) const;
+
+    // For a connection that belongs to a listener or to another connection. From now on it speaks
+    // as the lender does, to the lender's server, and offers the session if one is given.
+    void BorrowFrom(const TlsState& lender, std::string_view lenderHost = {},
+                    TlsSessionPtr session = {});
+
+    // Of a client's last complete handshake, whatever "ReuseSSLSession" says.
+    const TlsSessionPtr& Session() const { return session_; }
+    void KeepSession(TlsSessionPtr session) { session_ = std::move(session); }
+
+private:
+    void Replace(TlsIdentityPtr identity, SspiCredentialsPtr credentials);
+    std::string_view ServerName(std::string_view remoteHost) const {
+        return isBorrowed_ ? borrowedServerName_ : remoteHost;
+    }
+
+    PlatformCertificatePtr selected_;  // with the next, what the identity is made from
+    std::string furtherIssuers_;
+    TlsIdentityPtr identity_;
+    SspiCredentialsPtr credentials_;
+    TlsSessionPtr session_;
+
+    bool isBorrowed_ = false;
+    std::string borrowedServerName_;
+    TlsSessionPtr borrowedSession_;
+};
