@@ -220,6 +220,11 @@ protected:
     // In OnClose: how far TLS had come.
     TlsPhase TlsPhaseAtClose() const { return tlsPhaseAtClose_; }
 
+    // For a reset that is to keep the proxy record: puts one in, or none, and returns the old one.
+    std::unique_ptr<FirewallSettings> ReplaceFirewall(std::unique_ptr<FirewallSettings> other) {
+        firewall_.swap(other);
+        return other;
+    }
     // Forgets the connection without a notification. Who keeps state of one extends it.
     virtual void CloseSocket(platform::CloseMode mode);
     // Makes an accepted socket this object's connection.

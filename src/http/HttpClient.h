@@ -1,0 +1,317 @@
+// The HTTP client: settings, events, and the engine that runs one action at a time with its logins
+// and redirects. One request with its response is an HttpExchange.
+//
+//     client.Request().otherHeaders = "AS2-To: partner";
+//     client.Request().postStream = &spool;
+//     RETURN_IF_ERROR(client.Post(url));   // the whole body went out, the whole reply came in
+//     Use(client.Response().headerText, client.Response().data);
+//
+// The client is busy until the action has ended: a handler can interrupt it, and gets 143 for any
+// other. With a negative Timeout DoAction returns early, the action goes on inside DoEvents, a
+// failure comes as an Error event, and OnActionEnded tells the end.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "auth/AuthText.h"
+#include "auth/kerberos/KerberosClient.h"
+#include "http/CookieTable.h"
+#include "http/HttpErrors.h"
+#include "http/HttpEvents.h"
+#include "http/HttpLogin.h"
+#include "http/HttpObserver.h"
+#include "http/HttpOptions.h"
+#include "http/HttpResponse.h"
+#include "http/HttpText.h"
+#include "http/HttpUrl.h"
+#include "http/RequestBody.h"
+#include "net/TransferClient.h"
+
+class HttpExchange;
+
+enum class HttpAction : std::uint8_t { Interrupt, Get, Post, Head, Reset, Put, Delete };
+
+class HttpClient : public TransferClient {
+public:
+    HttpClient();
+    ~HttpClient() override;
+
+    // Puts back the socket's settings, HttpOptions, both schemes, the version, the agent and a
+    // Timeout of 60. The URL, Request(), cookies, the proxy's name and account and the firewall
+    // stay. It interrupts a running action. Always true.
+    bool ResetDefaults();
+    void Init() override { ResetDefaults(); }
+
+    // --- Actions. Reset empties URL, accounts, cookies and most of Request(). ---
+    [[nodiscard]] virtual int DoAction(HttpAction action);
+    [[nodiscard]] int Get(std::string_view url) { return RunAt(url, HttpAction::Get); }
+    [[nodiscard]] int Post(std::string_view url) { return RunAt(url, HttpAction::Post); }
+    bool IsBusy() const { return action_.has_value(); }
+
+    // --- The request. ---
+    // Also prepares the logins, which may ask a KDC.
+    [[nodiscard]] int SetUrl(std::string_view text);
+    // As it was set; after a redirect, its target.
+    const char* GetUrl() const { return urlText_.Data(); }
+    const HttpUrl& Url() const { return url_; }
+    HttpRequest& Request() { return request_; }
+    HttpOptions& Http() { return options_; }
+    [[nodiscard]] int SetPostData(std::string_view bytes);
+    void TakePostData(ByteString&& bytes);
+    std::string_view GetPostData() const;
+    // A name makes the client forget the output stream.
+    [[nodiscard]] int SetLocalFile(const char* name);
+    [[nodiscard]] int SetHttpVersion(std::string_view text);
+    const char* GetHttpVersion() const { return httpVersion_.c_str(); }
+    void SetUserAgent(std::string_view text) { userAgent_ = text; }
+    const char* GetUserAgent() const { return userAgent_.c_str(); }
+    void SetMaxRedirectAttempts(int count) { maxRedirects_ = redirectsLeft_ = count; }
+    CookieTable& Cookies() { return cookies_; }
+
+    // Appends the request line and the headers. `endOfHead` adds the empty line, which a head with
+    // a body has anyway.
+    [[nodiscard]] int BuildRequestHead(std::string_view method, bool withBody, bool endOfHead,
+                                       ByteString& out);
+    // The headers alone. They begin with the CR LF that ends the request line.
+    [[nodiscard]] virtual int BuildRequestHeaders(bool withBody, ByteString& out);
+
+    // --- The last reply. ---
+    const HttpResponse& Response() const { return response_; }
+
+    // --- The login at the server. Another scheme empties the account. ---
+    void SetAuthScheme(int number);
+    int GetAuthScheme() const { return static_cast<int>(server_.scheme); }
+    [[nodiscard]] int SetUser(std::string_view text);
+    const char* GetUser() const { return server_.user.c_str(); }
+    [[nodiscard]] int SetPassword(std::string_view text);
+    const char* GetPassword() const { return server_.password.Data(); }
+    // Makes the scheme Proprietary, unless it is OAuth.
+    [[nodiscard]] int SetAuthorization(std::string_view text);
+    const char* GetAuthorization() const { return server_.authorization.Data(); }
+    // Sets the scheme, and user and password where they differ.
+    [[nodiscard]] int ReapplyAuthorization(int scheme, std::string_view user,
+                                           std::string_view password);
+    KerberosClient& Kerberos() { return kerberos_; }
+
+    // --- The HTTP proxy. ---
+    void SetProxyServer(std::string_view text) { proxyServer_ = text; }
+    const char* GetProxyServer() const { return proxyServer_.c_str(); }
+    void SetProxyPort(int port) { proxyPort_ = port; }
+    int GetProxyPort() const { return proxyPort_; }
+    void SetProxySSLMode(int mode);
+    int GetProxySSLMode() const { return static_cast<int>(proxySslMode_); }
+    void UseSystemProxy(bool on);
+    bool GetUseSystemProxy() const { return usesSystemProxy_; }
+    void SetProxyAuthScheme(int number);
+    int GetProxyAuthScheme() const { return static_cast<int>(proxy_.scheme); }
+    [[nodiscard]] int SetProxyUser(std::string_view text);
+    const char* GetProxyUser() const { return proxy_.user.c_str(); }
+    [[nodiscard]] int SetProxyPassword(std::string_view text);
+    const char* GetProxyPassword() const { return proxy_.password.Data(); }
+    [[nodiscard]] int SetProxyAuthorization(std::string_view text);
+    const char* GetProxyAuthorization() const { return proxy_.authorization.Data(); }
+
+    // --- The log. ---
+    void SetLogLevel(int level);
+    int GetLogLevel() const { return logLevel_; }
+    void OnLog(int level, const char* message, const char* type) override;
+
+    void HandleMessage(const platform::Message& message) override;
+    const SettingTable& GetSettingTable() const override;
+
+protected:
+    // Appends whole lines; they stand before OtherHeaders.
+    [[nodiscard]] virtual int AddCustomHeaders(ByteString& /*out*/) { return 0; }
+    // The end of every request action that has begun; the client is idle again.
+    virtual void OnActionEnded(int /*code*/) {}
+
+    // The Fire hooks raise the events of HttpEvents.h and NetEvents.h. Their results don't count.
+    virtual int NotifyStartTransfer(int direction) { return FireStartTransfer(direction); }
+    virtual int NotifyEndTransfer(int direction) { return FireEndTransfer(direction); }
+    virtual int NotifyHeader(const char* field, const char* value) {
+        return FireHeader(field, value);
+    }
+    // Works out the percentage of an upload that comes with -1.
+    virtual int FireTransferProgress(int direction, std::int64_t count, int percent,
+                                     std::string_view text);
+    virtual int FireHeader(const char* field, const char* value);
+    virtual int FireSetCookie(const Cookie& cookie);
+    virtual int FireRedirect(const char* location, bool& accept);
+    virtual int FireStatus(const char* version, int code, const char* description);
+    virtual int FireStartTransfer(int direction);
+    virtual int FireTransfer(int direction, std::int64_t count, int percent, std::string_view text);
+    virtual int FireEndTransfer(int direction);
+    virtual int FireLog(int level, const char* message, const char* type);
+
+    void OnConnected(int code) override;
+    void OnDisconnected(int code) override;
+    void OnSend() override;
+    int FireDataIn(std::string_view bytes, bool endOfLine) override;
+    int OnTransferProgress(std::int64_t bytesSent, int code) override;
+    int SendRaw(std::string_view bytes, std::string_view masked) override;
+    void OnFirewallResponse(std::string_view bytes) override;
+    void CloseSocket(platform::CloseMode mode) override;
+
+private:
+    friend class HttpExchange;
+
+    using HeaderLines = std::array<HeaderLine, 10>;
+
+    enum class Route : std::uint8_t { Direct, PlainProxy, Tunnel };
+    // What an asynchronous action is waiting for.
+    enum class Pending : std::uint8_t { Nothing, Connection, Response };
+    // What follows a response.
+    enum class Sequel : std::uint8_t { None, Body, ServerLogin, ProxyLogin, Redirect };
+
+    // One action, from its start to its end.
+    struct Action {
+        HttpAction kind;
+        Pending pending = Pending::Nothing;
+        bool mustSendBody = false;  // the empty request was answered with success
+        bool holdsBodyBack = false;
+        HostStream* stream = nullptr;
+        int failure = 0;  // the first one
+        std::string failureText{};
+    };
+
+    // HttpClient.cpp
+    void ApplyDefaults();
+    void ResetRequest();
+    bool Logs(int level) const { return logLevel_ >= level; }
+    void Log(int level, TextParts parts, const char* type = "Info");
+    void LogJoinedInfo(std::string_view first, std::string_view second = {}) {
+        Log(1, {first, second});
+    }
+    void LogJoinedVerbose(std::string_view first, std::string_view second = {}) {
+        Log(2, {first, second});
+    }
+    void LogBytes(std::string_view bytes, const char* type) { Log(3, {bytes}, type); }
+    void Observe(HttpStep step);
+    // Stores a header of the reply and raises its events.
+    int ProcessResponseHeader(std::string_view name, std::string_view value);
+    void ParseSetCookie(std::string_view value);
+
+    // HttpClientActions.cpp
+    int RunAt(std::string_view url, HttpAction action);
+    void InterruptAction();
+    int Fail(int code, std::string_view text);
+    int Fail(const Failure& failure) { return Fail(failure.code, failure.text); }
+    int FailWithLastError(int code) { return code == 0 ? 0 : Fail(code, LastErrorText()); }
+    int CheckAction();
+    const char* Method() const;
+    bool HasBody() const;
+    int BeginAction();
+    int OpenBody(RequestBody& body);
+    void ReleaseBody();
+    int RunRequests();
+    int StartAsynchronously();
+    void ResumeAction();
+    void ResumeWhenAnswered();
+    int EndAction(int code);
+    int SendRequest();
+    int CreateExchange();
+    int FinishRequest(bool& repeats);
+    Sequel ChooseSequel() const;
+    int ReportStatus();
+
+    // HttpClientConnection.cpp
+    int CheckHttpVersion();
+    Route ChooseRoute();
+    int PrepareRequest();
+    int ApplyRoute(Route route);
+    int SetUpTunnel();
+    bool CanReuseConnection() const;
+    void LogRequest(Route route);
+    int ConnectForRequest();
+    void CloseConnection();
+    void UseIPv6ForUrl(bool on);
+
+    // HttpClientUrl.cpp
+    int ResolveUrl(std::string_view text, bool isRedirect, ParsedUrl& parsed);
+    int SetHostName(HttpUrl& url);
+    int MoveTo(const ParsedUrl& target, bool replacesAccount);
+    int FollowRedirect();
+    void ForgetSecretsOfServer();
+    void PurgeCookies();
+
+    // HttpClientLogins.cpp
+    int OnAccountChanged();
+    int OnProxyAccountChanged();
+    int UpdateAuthorization(bool log);
+    int UpdateProxyAuthorization(bool log);
+    int BuildToken(HttpLogin& login, std::string_view target, bool log);
+    int BuildNegotiateToken(bool log);
+    int RefreshLogins();
+    int SignWithDigest(HttpLogin& login);
+    int HashBody(Md5Context& hash);
+    int TakeServerChallenge(std::string_view value);
+    int TakeProxyChallenge(std::string_view value);
+    bool IsHandshakeUnfinished();
+
+    // HttpClientHead.cpp
+    HeaderLines ListStandardHeaders();
+    int CheckRequest();
+    std::string RequestTarget() const;
+    int AppendStandardHeaders(ByteString& out);
+    int AppendBodyHeaders(ByteString& out);
+
+    // HttpClientSettings.cpp
+    template <auto kGetter, auto kSetter>
+    int ConfigAccessors(const ConfigSetting& request, ByteString& reply);
+    template <auto... kPath>
+    int ConfigResult(const ConfigSetting& request, ByteString& reply);
+    int ConfigDataLimit(const ConfigSetting& request, ByteString& reply);
+    int ConfigKerberosToken(const ConfigSetting& request, ByteString& reply);
+    int ConfigKeytab(const ConfigSetting& request, ByteString& reply);
+    int ConfigLocalFile(const ConfigSetting& request, ByteString& reply);
+    int ConfigResetData(const ConfigSetting& request, ByteString& reply);
+    int ConfigSingleLineMode(const ConfigSetting& request, ByteString& reply);
+    int ConfigTranscript(const ConfigSetting& request, ByteString& reply);
+    int GetMaxRedirectAttempts() const { return maxRedirects_; }
+
+    HttpOptions options_;
+    HttpRequest request_;
+    std::shared_ptr<const ByteString> postData_;
+    std::string httpVersion_;
+    std::string userAgent_;
+    CookieTable cookies_;
+    int logLevel_ = 1;
+    int http2WindowSize_ = 65535;
+    std::string http2Unindexed_;
+
+    SecretString urlText_;
+    HttpUrl url_;
+    std::string lastLocation_;  // as the redirect to url_ has spelt it
+    int maxRedirects_ = 0;
+    int redirectsLeft_ = 0;
+    std::optional<IPv6Mode> ipv6ModeOfHost_;  // while a URL has overruled it
+
+    HttpLogin server_;
+    HttpLogin proxy_;
+    bool sendsKerberosToken_ = false;
+    std::string kerberosKdc_;
+    As2KerberosClient kerberos_;
+
+    std::string proxyServer_;
+    int proxyPort_ = 0;
+    ProxySslMode proxySslMode_ = ProxySslMode::Automatic;
+    bool usesSystemProxy_ = false;
+    bool ownsTunnel_ = false;  // the socket's proxy record was filled from ours
+
+    std::string connectedRoute_;  // tells whether the open connection suits the next request
+    bool closedByPeer_ = false;
+    std::optional<Action> action_;
+    RequestBody body_;
+    std::unique_ptr<HttpExchange> exchange_;
+    HttpObserver* observer_ = nullptr;
+
+    HttpResponse response_;
+    std::string negotiatedVersion_;
+    SecretString sentHeaders_;
+    ByteString sentBody_;
+};

@@ -1,0 +1,320 @@
+// The engine: one action is a loop of requests, each followed by a login, a redirect or the end.
+#include <utility>
+
+#include "http/Http1Exchange.h"
+#include "http/HttpClient.h"
+
+namespace {
+
+constexpr Failure kCannotOpenAttachedFile{302, "Can't open AttachedFile."};
+// What an asynchronous action waits for each step, once it has begun to send.
+constexpr int kAsynchronousTimeoutSeconds = 10;
+
+bool IsRequest(HttpAction action) {
+    return action != HttpAction::Interrupt && action != HttpAction::Reset &&
+           action <= HttpAction::Delete;
+}
+
+// Gives the socket a Timeout to wait with, and takes it back unless a handler has set another.
+class LentTimeout {
+public:
+    explicit LentTimeout(SocketBase& socket)
+        : socket_(socket),
+          before_(socket.GetTimeout()),
+          lent_(kAsynchronousTimeoutSeconds *
+                (socket.Settings().timeoutInMilliseconds ? 1000 : 1)) {
+        socket.SetTimeout(lent_, false);
+        socket.StartTimeoutClock();
+    }
+    LentTimeout(const LentTimeout&) = delete;
+    LentTimeout& operator=(const LentTimeout&) = delete;
+    ~LentTimeout() {
+        if (socket_.GetTimeout() == lent_) {
+            socket_.SetTimeout(before_, true);
+        }
+    }
+
+private:
+    SocketBase& socket_;
+    const int before_;
+    const int lent_;
+};
+
+// A client that has run out of memory must not stay busy.
+template <class Work>
+int CatchOutOfMemory(HttpClient& client, Work&& work) {
+    try {
+        return work();
+    } catch (const std::bad_alloc&) {
+        return client.ReportFailure(kOutOfMemory);
+    }
+}
+
+}  // namespace
+
+int HttpClient::RunAt(std::string_view url, HttpAction action) {
+    if (IsBusy()) {
+        return ReportFailure(kHttpBusy);
+    }
+    RETURN_IF_ERROR(SetUrl(url));
+    return DoAction(action);
+}
+
+int HttpClient::DoAction(HttpAction action) {
+    if (action == HttpAction::Interrupt) {
+        InterruptAction();
+        return 0;
+    }
+    if (IsBusy()) {
+        return ReportFailure(kHttpBusy);
+    }
+    if (!IsRequest(action)) {
+        if (action == HttpAction::Reset) {
+            ResetRequest();
+        }
+        return 0;
+    }
+    action_ = Action{action};
+    const int code = CatchOutOfMemory(*this, [&] {
+        RETURN_IF_ERROR(BeginAction());
+        return GetTimeout() < 0 ? StartAsynchronously() : RunRequests();
+    });
+    if (code == 0 && action_->pending != Pending::Nothing) {
+        return 0;
+    }
+    const int result = EndAction(code);
+    OnActionEnded(result);
+    return result;
+}
+
+void HttpClient::InterruptAction() {
+    if (!IsBusy()) {
+        return;
+    }
+    Fail(kInterrupted);
+    if (action_->pending != Pending::Nothing && (!exchange_ || !exchange_->IsReceiving())) {
+        const int result = EndAction(kInterrupted.code);
+        return OnActionEnded(result);
+    }
+    Interrupt();
+    Abort(0);
+}
+
+int HttpClient::Fail(int code, std::string_view text) {
+    if (action_->failure == 0) {
+        action_->failureText = text;
+        action_->failure = code;
+    }
+    return action_->failure;
+}
+
+// After every event: whether the action may go on.
+int HttpClient::CheckAction() {
+    return IsInterruptRequested() || !IsAlive() ? Fail(kInterrupted) : action_->failure;
+}
+
+const char* HttpClient::Method() const {
+    static constexpr const char* kMethods[] = {"", "GET", "POST", "HEAD", "", "PUT", "DELETE"};
+    return kMethods[static_cast<std::size_t>(action_->kind)];
+}
+
+bool HttpClient::HasBody() const {
+    return action_->kind == HttpAction::Post || action_->kind == HttpAction::Put;
+}
+
+int HttpClient::BeginAction() {
+    ClearInterruptRequest();
+    ReportFailure(0, "");
+    StartTimeoutClock();
+    response_ = {};
+    if (HasBody()) {
+        action_->stream = request_.postStream;
+        RETURN_IF_ERROR(OpenBody(body_));
+    }
+    RETURN_IF_ERROR(CheckHttpVersion());
+    return RefreshLogins();
+}
+
+int HttpClient::OpenBody(RequestBody& body) {
+    const int code = body.Open(postData_, request_.postStream, request_.attachedFile);
+    if (code == 0) {
+        return 0;
+    }
+    return ReportFailure(code == kFileCannotOpen ? kCannotOpenAttachedFile : kHttpBadRequest);
+}
+
+void HttpClient::ReleaseBody() {
+    body_.Close();
+    HostStream* stream = std::exchange(action_->stream, nullptr);
+    if (stream != nullptr && ClosesStreamAfterTransfer()) {
+        if (request_.postStream == stream) {
+            request_.postStream = nullptr;
+        }
+        stream->Close();
+    }
+}
+
+int HttpClient::RunRequests() {
+    for (bool repeats = true; repeats;) {
+        if (exchange_ == nullptr) {  // else an asynchronous action has sent it
+            RETURN_IF_ERROR(PrepareRequest());
+            RETURN_IF_ERROR(ConnectForRequest());
+            RETURN_IF_ERROR(SendRequest());
+        }
+        RETURN_IF_ERROR(FinishRequest(repeats));
+    }
+    return 0;
+}
+
+int HttpClient::StartAsynchronously() {
+    RETURN_IF_ERROR(PrepareRequest());
+    if (!IsConnected()) {
+        RETURN_IF_ERROR(Connect(true));
+        SetAcceptData(false);
+        RETURN_IF_ERROR(CheckAction());
+        action_->pending = Pending::Connection;
+        return 0;
+    }
+    const LentTimeout timeout(*this);
+    RETURN_IF_ERROR(SendRequest());
+    action_->pending = Pending::Response;
+    ResumeWhenAnswered();
+    return 0;
+}
+
+// The rest of the action waits, which it cannot do inside the receive loop.
+void HttpClient::ResumeWhenAnswered() {
+    if (IsBusy() && action_->pending == Pending::Response && exchange_->IsOver()) {
+        PostToSelf();
+    }
+}
+
+void HttpClient::ResumeAction() {
+    const bool isConnecting = IsSocketOpen() && !IsConnected();
+    if (!IsBusy() || action_->pending == Pending::Nothing || isConnecting ||
+        (exchange_ != nullptr && (!exchange_->IsOver() || exchange_->IsReceiving()))) {
+        return;
+    }
+    const bool wasSent = std::exchange(action_->pending, Pending::Nothing) == Pending::Response;
+    const int code = CatchOutOfMemory(*this, [&] {
+        const LentTimeout timeout(*this);
+        if (!wasSent) {
+            RETURN_IF_ERROR(IsConnected() ? SendRequest() : Fail(kHttpConnectionClosed));
+        }
+        return RunRequests();
+    });
+    const int result = EndAction(code);
+    const std::string text = LastErrorText();
+    OnActionEnded(result);
+    if (result != 0) {
+        FireError(result, text.c_str());
+    }
+}
+
+int HttpClient::EndAction(int code) {
+    FailWithLastError(code);
+    action_->pending = Pending::Nothing;
+    if (exchange_ != nullptr) {
+        exchange_->Finish();
+    }
+    // It is in the middle of a message, or of its handshake.
+    if (code != 0 && (exchange_ != nullptr || !IsConnected())) {
+        Abort(0);
+    }
+    exchange_.reset();
+    ReleaseBody();
+    if (GetTimeout() >= 0) {
+        DrainEvents();
+    }
+    CheckAction();
+    ClearInterruptRequest();
+    server_.hasRetried = proxy_.hasRetried = false;
+    const Action ended = *std::exchange(action_, std::nullopt);
+    return ReportFailure(ended.failure, ended.failureText);
+}
+
+int HttpClient::SendRequest() {
+    RETURN_IF_ERROR(CheckAction());
+    if (const int code = body_.Rewind(); code != 0) {
+        return Fail(code, RequestBody::Describe(code));
+    }
+    action_->holdsBodyBack = HasBody() && !action_->mustSendBody && IsHandshakeUnfinished();
+    server_.challenge.clear();
+    proxy_.challenge.clear();
+    server_.isStale |= server_.UsesTokens();
+    proxy_.isStale |= proxy_.UsesTokens();
+    RETURN_IF_ERROR(CreateExchange());
+    RETURN_IF_ERROR(exchange_->Send());
+    LogJoinedVerbose("Request Sent");
+    return 0;
+}
+
+int HttpClient::CreateExchange() {
+    exchange_ = std::make_unique<Http1Exchange>(*this, action_->kind == HttpAction::Head);
+    return 0;
+}
+
+int HttpClient::FinishRequest(bool& repeats) {
+    RETURN_IF_ERROR(exchange_->WaitForResponse());
+    const bool isReusable = exchange_->Finish();
+    exchange_.reset();
+    if (!isReusable || !options_.keepAlive) {
+        if (options_.keepAlive && HasToken(response_.FindValue("Connection"), "close")) {
+            LogJoinedInfo(
+                "Received header 'Connection: close', waiting for the connection to close.");
+        }
+        CloseConnection();
+    }
+    LogJoinedVerbose("Transfer Complete");
+    Log(1, {"Response: ", response_.statusLine, ", ", std::to_string(response_.bytesReceived),
+            " Bytes Transferred"});
+    RETURN_IF_ERROR(CheckAction());
+
+    const Sequel sequel = ChooseSequel();
+    repeats = sequel != Sequel::None;
+    switch (sequel) {
+        case Sequel::Body:
+            action_->mustSendBody = true;
+            return 0;
+        case Sequel::ServerLogin:
+            server_.hasRetried = true;
+            return UpdateAuthorization(true);
+        case Sequel::ProxyLogin:
+            proxy_.hasRetried = true;
+            return UpdateProxyAuthorization(true);
+        case Sequel::Redirect:
+            return FollowRedirect();
+        case Sequel::None:
+            break;
+    }
+    const bool succeeded = response_.IsSuccess() || response_.statusCode == 101;
+    return succeeded ? 0 : ReportStatus();
+}
+
+HttpClient::Sequel HttpClient::ChooseSequel() const {
+    const int status = response_.statusCode;
+    if (response_.IsSuccess() || status == 101) {
+        return action_->holdsBodyBack && body_.Length() > 0 ? Sequel::Body : Sequel::None;
+    }
+    if (status == 401 && server_.CanRetry()) {
+        return Sequel::ServerLogin;
+    }
+    if (status == 407 && proxy_.CanRetry()) {
+        return Sequel::ProxyLogin;
+    }
+    const RedirectMode mode = options_.followRedirects;
+    const bool isPlainAction =
+        action_->kind != HttpAction::Put && action_->kind != HttpAction::Delete;
+    const bool follows =
+        mode == RedirectMode::Always || (mode != RedirectMode::Never && isPlainAction);
+    const bool moves = status >= 300 && status <= 399 && status != 304 && status != 305;
+    return follows && moves ? Sequel::Redirect : Sequel::None;
+}
+
+int HttpClient::ReportStatus() {
+    const bool ofProxy = response_.statusCode == 407;
+    return ReportFailure(ofProxy && proxy_.hasRetried ? kHttpProxyLoginFailed : kHttpProtocolError,
+                         {ofProxy ? "Proxy error: " : "", "HTTP protocol error. ",
+                          std::to_string(response_.statusCode), " ", response_.reason,
+                          response_.reason.ends_with('.') ? "" : "."});
+}

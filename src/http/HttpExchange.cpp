@@ -1,0 +1,144 @@
+// The request's side.
+#include "http/HttpExchange.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr std::size_t kUsualPieceSize = 16384;
+
+}  // namespace
+
+HttpExchange::HttpExchange(HttpClient& client)
+    : client_(client), response_(client.response_), serial_(client.ConnectionSerial()) {}
+
+bool HttpExchange::HasFailed() const {
+    return client_.action_->failure != 0;
+}
+
+int HttpExchange::Send() {
+    const RequestBody& body = client_.body_;
+    const bool withBody = client_.HasBody();
+    sendsBody_ = withBody && !client_.action_->holdsBodyBack &&
+                 (body.Length() > 0 || body.HasSource() || FramesEmptyBody());
+    client_.Observe(HttpStep::Sending);
+    RETURN_IF_ERROR(client_.FailWithLastError(Begin(client_.Method(), withBody)));
+    client_.SetAcceptData(true);
+    const int code = sendsBody_ ? SendBody() : SendWithoutBody();
+    if (code == 0) {
+        client_.Observe(HttpStep::Sent);
+    }
+    return code == kUploadStopped ? client_.CheckAction() : code;
+}
+
+int HttpExchange::SendWithoutBody() {
+    RETURN_IF_ERROR(client_.CheckAction());
+    RETURN_IF_ERROR(SendBlock({}, true));
+    isSent_ = true;
+    if (client_.options_.alwaysFireStartTransfer) {
+        client_.NotifyStartTransfer(kHttpUpload);
+        client_.NotifyEndTransfer(kHttpUpload);
+    }
+    return client_.CheckAction();
+}
+
+int HttpExchange::SendBody() {
+    const RequestBody& body = client_.body_;
+    client_.LogJoinedVerbose("Preparing PostData");
+    client_.NotifyStartTransfer(kHttpUpload);
+    client_.LogJoinedVerbose("Sending Body");
+    if (body.IsInPostData()) {
+        Trace(body.PostData());
+    }
+    client_.sentBody_.Recycle();
+    RETURN_IF_ERROR(SendNextBlock());
+    while (!body.IsAtEnd()) {
+        RETURN_IF_ERROR(TakeEarlyReply());
+        RETURN_IF_ERROR(SendNextBlock());
+    }
+    isSent_ = true;
+    client_.NotifyEndTransfer(kHttpUpload);
+    return client_.CheckAction();
+}
+
+// A block holds whole pieces, and many of them leave in one send.
+int HttpExchange::SendNextBlock() {
+    RETURN_IF_ERROR(client_.CheckAction());
+    RequestBody& body = client_.body_;
+    const HttpOptions& options = client_.options_;
+    const bool isPostData = body.IsInPostData();
+    const bool hasOwnSize = isPostData && options.useChunkedEncoding && options.chunkSize > 0;
+    pieceSize_ = hasOwnSize ? static_cast<std::size_t>(options.chunkSize) : kUsualPieceSize;
+    sourceName_ = body.SourceName();
+    const std::size_t pieces = std::max<std::size_t>(RequestBody::kBlockSize / pieceSize_, 1);
+    std::string_view block;
+    if (const int code = body.Next(block, pieces * pieceSize_); code != 0) {
+        return Fail(code, RequestBody::Describe(code));
+    }
+    RETURN_IF_ERROR(client_.CheckAction());
+    RETURN_IF_ERROR(SendBlock(block, body.IsAtEnd()));
+    if (!block.empty() && (isPostData || options.keepsTranscript)) {
+        client_.LogBytes(block, "RequestBody");
+    }
+    if (options.keepsTranscript && client_.sentBody_.Append(block) != 0) {
+        return client_.Fail(kOutOfMemory);
+    }
+    return 0;
+}
+
+// A peer that takes all we send never makes us wait, and waiting is where replies are read and
+// the deadline is met.
+int HttpExchange::TakeEarlyReply() {
+    client_.DrainEvents();
+    if (MustStopUpload()) {
+        return kUploadStopped;
+    }
+    const bool isLate =
+        client_.Settings().absoluteTimeout && platform::Ticks() >= client_.Clock().deadline;
+    return isLate ? client_.Fail(kTimedOut) : 0;
+}
+
+int HttpExchange::ReportProgress(std::size_t count) {
+    bytesSent_ += static_cast<std::int64_t>(count);
+    client_.OnTransferProgress(bytesSent_, 0);
+    return client_.CheckAction();
+}
+
+void HttpExchange::Trace(std::string_view bytes) {
+    if (client_.options_.debugTrace) {
+        client_.FireTransfer(kHttpUpload, std::ssize(bytes), -1, bytes);
+    }
+}
+
+int HttpExchange::StopUpload(int code, std::string_view text) {
+    uploadFailure_ = code;
+    uploadFailureText_ = text;
+    return kUploadStopped;
+}
+
+// A server may refuse the body and close at once: its reply is then still there to be read.
+int HttpExchange::StopUploadAfterSend(int code) {
+    return DescribeSocketError(code) != nullptr ? StopUpload(code, client_.LastErrorText())
+                                                : client_.FailWithLastError(code);
+}
+
+int HttpExchange::WaitForResponse() {
+    client_.Observe(HttpStep::Waiting);
+    RETURN_IF_ERROR(client_.CheckAction());
+    const int code = client_.WaitUntil([&] { return IsOver() || IsConnectionLost(); });
+    RETURN_IF_ERROR(client_.FailWithLastError(code));
+    RETURN_IF_ERROR(client_.CheckAction());
+    if (isComplete_ && !isSent_ && response_.statusCode < 300 && uploadFailure_ != 0) {
+        return Fail(uploadFailure_, uploadFailureText_);
+    }
+    const bool isWhole = isComplete_ && !response_.statusLine.empty();
+    return isWhole && (isSent_ || response_.statusCode >= 300)
+               ? 0
+               : client_.Fail(kHttpConnectionClosed);
+}
+
+bool HttpExchange::Finish() {
+    output_.Close();  // still open only after a failure
+    const bool isOld = response_.version == "HTTP/1.0" && !offersKeepAlive_;
+    return isComplete_ && isSent_ && !mustClose_ && !isOld && !IsConnectionLost() && Release();
+}

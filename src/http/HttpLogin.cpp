@@ -1,0 +1,41 @@
+#include "http/HttpLogin.h"
+
+#include "auth/AuthText.h"
+
+const char* AuthSchemeName(AuthScheme scheme) {
+    static constexpr const char* kNames[] = {"Basic",     "Digest", "Proprietary", "None",  "NTLM",
+                                             "Negotiate", "OAuth",  "Automatic",   "Values"};
+    const auto index = static_cast<std::size_t>(scheme);
+    return index < std::size(kNames) ? kNames[index] : "";
+}
+
+void HttpLogin::ClearAccount() {
+    user.clear();
+    password.Wipe();
+}
+
+void HttpLogin::DropAuthorization() {
+    authorization.Wipe();
+    isStale = true;
+}
+
+int HttpLogin::BuildBasic() {
+    SecretString encoded;
+    RETURN_IF_ERROR(EncodeBase64Line({user, ":", password.View()}, encoded));
+    return SetToken(encoded.View());
+}
+
+int HttpLogin::MakeToken(const AuthTokenProvider& settings, std::string_view target,
+                         std::string_view serverCertificate, ByteString& token) {
+    const char* package = AuthSchemeName(scheme);
+    if (challenge.empty()) {
+        tokens.CopySettings(settings);
+        RETURN_IF_ERROR(tokens.SetCredentials(package, user, password.View()));
+    }
+    return tokens.GetToken(token, package, target, challenge, serverCertificate);
+}
+
+int HttpLogin::SetToken(std::string_view token) {
+    authorization.Wipe();
+    return JoinParts({AuthSchemeName(scheme), " ", token}, authorization);
+}

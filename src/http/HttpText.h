@@ -1,0 +1,41 @@
+// Small tools for the lines of HTTP heads.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+// Takes what stands before the first separator off the text, and the separator; all of the text
+// when there is none.
+std::string_view TakeUntil(std::string_view& text, char separator);
+// The same for a line, which ends with LF or CR LF.
+std::string_view TakeLine(std::string_view& text);
+// The digits at the start of the text, at most INT_MAX; 0 without any.
+int LeadingNumber(std::string_view text);
+// Whether the list, with commas between its words, has this one, in any case.
+bool HasToken(std::string_view list, std::string_view word);
+
+struct HeaderLine {
+    std::string_view name;  // empty in a line that continues the one before it
+    std::string_view value;
+};
+// Cuts at the first colon outside double quotes, and drops the blanks before the value.
+HeaderLine SplitHttpHeader(std::string_view line);
+
+// No CR, LF or NUL.
+bool IsSafeHeaderValue(std::string_view value);
+// No NUL, no empty line, and no CR but before an LF.
+bool IsSafeHeaderBlock(std::string_view lines);
+// Makes a text that has a line end with exactly one CR LF.
+void NormalizeHeaderBlockEnd(std::string& lines);
+// The lines without the headers of that name.
+std::string WithoutHeader(std::string_view lines, std::string_view name);
+
+// For logs: one "x" for each character behind the scheme word.
+std::string MaskAuthorization(std::string_view value);
+// The same for any header: both authorization headers, and the passwords of URLs.
+std::string MaskHeaderValue(std::string_view name, std::string_view value);
+// The same for header lines, which may follow a request line.
+std::string MaskHeaderLines(std::string_view lines);
+// What is not printable becomes "0x" and its number.
+std::string PrintableCopy(std::string_view bytes);

@@ -1,0 +1,166 @@
+#include "http/HttpUrl.h"
+
+#include <algorithm>
+
+#include "auth/AuthText.h"
+#include "http/HttpText.h"
+#include "runtime/text/TextHelpers.h"
+
+namespace {
+
+struct SafeCharacters {
+    consteval explicit SafeCharacters(std::string_view signs) {
+        for (std::size_t i = 0; i < std::size(table); ++i) {
+            const auto c = static_cast<char>(0x20 + i);
+            table[i] = IsAsciiLetter(c) || IsAsciiDigit(c) || signs.find(c) != signs.npos;
+        }
+    }
+    std::uint8_t table[96]{};
+};
+
+constexpr SafeCharacters kSafeInPath("&*-./@_");
+constexpr SafeCharacters kSafeInQuery("&*-.=@_");
+
+bool IsBlankOrControl(char c) {
+    return static_cast<unsigned char>(c) <= ' ' || c == 0x7F;
+}
+
+// The position of the colon behind the scheme, if there is one.
+std::size_t FindSchemeEnd(std::string_view text) {
+    const std::size_t at = text.find_first_of(":/?");
+    return at != text.npos && text[at] == ':' ? at : text.npos;
+}
+
+std::string_view AuthorityOf(std::string_view rest) {
+    return rest.substr(0, rest.find_first_of("/?"));
+}
+
+void ReadAuthority(std::string_view authority, const HttpUrl& current, ParsedUrl& parsed) {
+    if (const std::size_t at = authority.rfind('@'); at != authority.npos) {
+        parsed.password = authority.substr(0, at);
+        parsed.user = TakeUntil(parsed.password, ':');
+        authority.remove_prefix(at + 1);
+    }
+    std::size_t hostEnd = 0;
+    HttpUrl& url = parsed.url;
+    if (authority.starts_with('[') && authority.find(']') != authority.npos) {
+        hostEnd = authority.find(']');
+        url.host = authority.substr(1, hostEnd - 1);
+    } else {
+        url.host = authority.substr(0, authority.find(':'));
+    }
+    const std::size_t colon = authority.find(':', hostEnd);
+    url.port =
+        colon == authority.npos ? url.DefaultPort() : LeadingNumber(authority.substr(colon + 1));
+    if (url.host.empty()) {
+        url.host = current.host;
+    }
+    if (url.port == 0) {
+        url.port = current.port;
+    }
+}
+
+std::string ResolveReference(std::string_view reference, std::string_view base) {
+    if (reference.starts_with('/')) {
+        return std::string(reference);
+    }
+    if (reference.starts_with("./")) {
+        reference.remove_prefix(2);
+    }
+    base = TakeUntil(base, '?');
+    const std::string_view folder = base.substr(0, base.rfind('/') + 1);
+    return std::string(folder.empty() ? "/" : folder).append(reference);
+}
+
+}  // namespace
+
+bool HttpUrl::IsHttp() const {
+    return EqualsNoCase(scheme, "http");
+}
+
+bool HttpUrl::IsHttps() const {
+    return EqualsNoCase(scheme, "https");
+}
+
+bool HttpUrl::IsSafe() const {
+    return std::ranges::none_of(host, IsBlankOrControl) &&
+           std::ranges::none_of(scheme, IsBlankOrControl);
+}
+
+bool HttpUrl::HasServerOf(const HttpUrl& other) const {
+    return EqualsNoCase(host, other.host) && port == other.port;
+}
+
+bool HttpUrl::HasOriginOf(const HttpUrl& other) const {
+    return EqualsNoCase(scheme, other.scheme) && HasServerOf(other);
+}
+
+std::string HttpUrl::Authority(int impliedPort) const {
+    const std::string name = HasIPv6Host() ? '[' + host.substr(0, host.find('%')) + ']' : host;
+    return port == impliedPort ? name : name + ':' + std::to_string(port);
+}
+
+std::string HttpUrl::Target() const {
+    std::string target;
+    for (const char c : path) {
+        if (IsBlankOrControl(c)) {
+            target += FormatText("%%%02X", static_cast<unsigned>(c));
+        } else {
+            target += c;
+        }
+    }
+    return target;
+}
+
+std::string HttpUrl::AbsoluteTarget() const {
+    return scheme + "://" + Authority(DefaultPort()) + Target();
+}
+
+ParsedUrl ParseUrl(std::string_view text, const HttpUrl& current, bool isRedirect) {
+    ParsedUrl parsed{isRedirect ? current : HttpUrl(), {}, {}};
+    HttpUrl& url = parsed.url;
+    if (const std::size_t colon = FindSchemeEnd(text); colon != text.npos) {
+        url.scheme = colon == 0 ? std::string_view(current.scheme) : text.substr(0, colon);
+        url.port = url.DefaultPort();
+        url.path.clear();
+        text.remove_prefix(colon + 1);
+    }
+    if (text.starts_with("//")) {
+        text.remove_prefix(2);
+    } else if (isRedirect) {
+        url.path = ResolveReference(text, url.path);
+        return parsed;
+    }
+    const std::string_view authority = AuthorityOf(text);
+    ReadAuthority(authority, current, parsed);
+    text.remove_prefix(authority.size());
+    url.path = std::string(text.starts_with('/') ? "" : "/").append(text);
+    return parsed;
+}
+
+int EncodeUrlPath(std::string& path, bool queryToo) {
+    const std::size_t mark = path.find('?');
+    ByteString encoded;
+    RETURN_IF_ERROR(encoded.AppendPercentEncoded(path.substr(0, mark).c_str(), kSafeInPath.table));
+    if (mark != path.npos) {
+        const char* query = path.c_str() + mark + 1;
+        RETURN_IF_ERROR(encoded.AppendChar('?'));
+        RETURN_IF_ERROR(queryToo ? encoded.AppendPercentEncoded(query, kSafeInQuery.table)
+                                 : encoded.AppendStr(query));
+    }
+    path = encoded.View();
+    return 0;
+}
+
+std::string MaskUrlPassword(std::string_view text) {
+    std::string masked(text);
+    const std::size_t afterScheme = FindSchemeEnd(text) + 1;  // 0 without one
+    // Without the slashes, what looks like a scheme may be the user.
+    const std::size_t start = text.substr(afterScheme).starts_with("//") ? afterScheme + 2 : 0;
+    const std::string_view authority = AuthorityOf(text.substr(start));
+    const std::size_t at = authority.rfind('@'), colon = authority.find(':');
+    if (at != text.npos && colon < at) {
+        masked.replace(start + colon + 1, at - colon - 1, at - colon - 1, 'x');
+    }
+    return masked;
+}

@@ -1,0 +1,45 @@
+// Where a request goes, and how a URL or the target of a redirect is taken apart.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+struct HttpUrl {
+    std::string scheme = "http";
+    std::string host;  // an IPv6 address has no brackets here
+    int port = 80;
+    std::string path;  // with the query
+
+    bool IsHttp() const;
+    bool IsHttps() const;
+    int DefaultPort() const { return IsHttps() ? 443 : 80; }
+    bool HasIPv6Host() const { return host.find(':') != host.npos; }
+    // No blank or control byte in what goes into a request as it is.
+    bool IsSafe() const;
+    bool HasServerOf(const HttpUrl& other) const;  // host and port
+    bool HasOriginOf(const HttpUrl& other) const;  // and the scheme
+
+    // The host, an IPv6 address in brackets and without its zone; then the port, unless it is the
+    // one that is given.
+    std::string Authority(int impliedPort) const;
+    // The path with its blanks and control bytes percent-encoded.
+    std::string Target() const;
+    // Scheme, authority and target.
+    std::string AbsoluteTarget() const;
+};
+
+// User and password point into the text.
+struct ParsedUrl {
+    HttpUrl url;
+    std::string_view user;
+    std::string_view password;
+};
+
+// What the text leaves empty comes from `current`. Only the target of a redirect may be relative.
+ParsedUrl ParseUrl(std::string_view text, const HttpUrl& current, bool isRedirect);
+
+// Percent-encodes all but letters, digits and a few signs; "%" too.
+[[nodiscard]] int EncodeUrlPath(std::string& path, bool queryToo);
+
+// The URL with one "x" for each character of its password.
+std::string MaskUrlPassword(std::string_view text);

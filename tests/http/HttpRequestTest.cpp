@@ -1,0 +1,161 @@
+// What the client sends, and how an upload ends.
+#include "TempFolder.h"
+#include "http/HttpTestTools.h"
+
+namespace {
+
+const std::string kOk = Reply("200 OK", "", "fine");
+const std::string kBadRequest = "151 HTTP protocol error. Invalid request.";
+// More than the buffers of both sockets hold, so that an early reply is always early.
+constexpr std::size_t kHuge = 48 << 20;
+
+TEST(HttpRequestTest, HeadHasItsFixedOrder) {
+    ReplyServer server({kOk, kOk});
+    TestClient client;
+    EXPECT_EQ(client.Run(HttpAction::Get, server.Url("/p q\r\n?a")), "0");
+    EXPECT_EQ(server.Request(0),
+              "GET /p%20q%0D%0A?a HTTP/1.1\r\nHost: " + server.Authority() +
+                  "\r\nAccept-Encoding: gzip, deflate\r\n"
+                  "User-Agent: Quorvel HTTP Component\r\nConnection: close\r\n\r\n");
+
+    HttpRequest& request = client.Request();
+    request.accept = "a", request.from = "f", request.referer = "r", request.pragma = "p";
+    request.range = "1-", request.contentType = "t/t";
+    for (const char* setting : {"HTTPVersion=1.0", "KeepAlive=True", "UserAgent=u",
+                                "HttpCookies=c=1", "IfModifiedSince=i", "AllowHTTPCompression=0",
+                                "OtherHeaders=Host: h\r\nX: y\n\n", "TransferredRequest=ON"}) {
+        client.Set(setting);
+    }
+    ASSERT_EQ(client.SetPostData("body"), 0);
+    EXPECT_EQ(client.Run(HttpAction::Put, "http://me:pw@" + server.Authority()), "0");
+    EXPECT_EQ(server.Request(1),
+              "PUT / HTTP/1.0\r\nAuthorization: Basic bWU6cHc=\r\nAccept: a\r\nFrom: f\r\n"
+              "User-Agent: u\r\nIf-Modified-Since: i\r\nReferer: r\r\nPragma: p\r\n"
+              "Range: bytes=1-\r\nCookie: c=1\r\nConnection: Keep-Alive\r\nHost: h\r\nX: y\r\n"
+              "Content-Type: t/t\r\nContent-Length: 4\r\n\r\nbody");
+    EXPECT_EQ(client.Set("SentHeaders") + client.Set("TransferredRequest"), server.Request(1));
+    EXPECT_EQ(client.Set("HttpCookies"), "");
+}
+
+TEST(HttpRequestTest, ChunksAndProgressFollowThePieces) {
+    ReplyServer server({kOk});
+    TestClient client;
+    client.Set("UseChunkedEncoding=True");
+    client.Set("ChunkSize=4");
+    MemoryStream stream("skip" + std::string(994, 's'));
+    stream.position = 4;
+    client.Request().postStream = &stream;
+    ASSERT_EQ(client.SetPostData("abcdef"), 0);
+    EXPECT_EQ(client.Run(HttpAction::Post, server.Url()), "0");
+    EXPECT_EQ(BodyOf(server.Request(0)),
+              "4\r\nabcd\r\n2\r\nef\r\n3e2\r\n" + std::string(994, 's') + "\r\n0\r\n\r\n");
+    EXPECT_EQ(client.Events({"Connected", "StartTransfer", "Transfer", "EndTransfer", "Status",
+                             "Header", "Disconnected"}),
+              "Connected(0,OK) StartTransfer(0) Transfer(0,4,0,0) Transfer(0,6,1,0) "
+              "Transfer(0,1000,91,0) EndTransfer(0) Status(HTTP/1.1,200,OK) "
+              "Header(Content-Length,4) StartTransfer(1) Transfer(1,4,100,4) EndTransfer(1) "
+              "Disconnected(0,OK) ");
+    EXPECT_EQ(stream.closes, 1);
+    EXPECT_EQ(client.Request().postStream, nullptr);
+}
+
+TEST(HttpRequestTest, FaultyRequestsFailBeforeConnecting) {
+    ReplyServer server({});
+    const struct {
+        const char* setting;
+        std::string url, result;
+    } kCases[] = {
+        {"UserAgent=a\r\nX: y", server.Url(), kBadRequest},
+        {"Authorization=a\nb", server.Url(), kBadRequest},
+        {"HttpCookies=a\rb", server.Url(), kBadRequest},
+        {"OtherHeaders=A: b\r\n\r\nGET /", server.Url(), kBadRequest},
+        {"OtherHeaders=A: b\rC: d", server.Url(), kBadRequest},
+        {"Append=0", "http://127.0.0.1 x/", kBadRequest},
+        {"Append=0", "http://", "152 No server specified in URL"},
+        {"Append=0", "ftp://127.0.0.1/", "153 Specified URLScheme (ftp) is invalid."},
+    };
+    for (const auto& c : kCases) {
+        TestClient client;
+        client.Set(c.setting);
+        EXPECT_EQ(client.Run(HttpAction::Post, c.url), c.result) << c.setting;
+    }
+    TestClient client;
+    ASSERT_EQ(client.Request().attachedFile.SetAnsi("/no/such/file"), 0);
+    EXPECT_EQ(client.Run(HttpAction::Post, server.Url()), "302 Can't open AttachedFile.");
+    MemoryStream endless;
+    endless.claimedLength = -1;
+    client.Request().postStream = &endless;
+    EXPECT_EQ(client.Run(HttpAction::Post, server.Url()), kBadRequest);
+    EXPECT_EQ(client.SetHttpVersion("1.2"), 202);
+    EXPECT_EQ(client.DoAction(HttpAction::Get), 202);
+    EXPECT_EQ(server.Connections(), 0);
+}
+
+TEST(HttpRequestTest, ShortSourceGetsNoLastChunk) {
+    ReplyServer server({kOk});
+    TestClient client;
+    client.Set("UseChunkedEncoding=True");
+    client.Set("KeepAlive=True");
+    MemoryStream stream(std::string(300000, 's'));
+    stream.claimedLength = 300001;
+    client.Request().postStream = &stream;
+    EXPECT_EQ(client.Post(server.Url()), 10);
+    ASSERT_FALSE(client.IsSocketOpen());
+    EXPECT_FALSE(server.Request(0).ends_with("0\r\n\r\n"));
+}
+
+TEST(HttpRequestTest, EarlyReplyIsEvaluatedOnceAfterTheUpload) {
+    const std::string early(ReplyServer::kEarly), close(ReplyServer::kClose);
+    const struct {
+        std::string reply, result;
+        bool sendsAll;
+    } kCases[] = {
+        {early + kOk, "0", true},
+        {early + Reply("413 Too Large"), "151 HTTP protocol error. 413 Too Large.", false},
+        {early + Reply("413 Too Large") + close, "151 HTTP protocol error. 413 Too Large.", false},
+        {early + kOk + close, "100", false},  // some socket error: the body did not go out
+    };
+    for (const auto& c : kCases) {
+        SCOPED_TRACE(c.reply);
+        ReplyServer server({c.reply});
+        TestClient client;
+        client.Set("KeepAlive=True");
+        ASSERT_EQ(client.SetPostData(std::string(kHuge, 'b')), 0);
+        EXPECT_EQ(client.Run(HttpAction::Post, server.Url()).substr(0, c.result.size()), c.result);
+        ASSERT_EQ(client.IsConnected(), c.sendsAll);
+        EXPECT_EQ(BodyOf(server.Request(0)).size() == kHuge, c.sendsAll);
+    }
+}
+
+TEST(HttpRequestTest, HeldBackBodyFollowsAnUnexpectedSuccess) {
+    ReplyServer server({Reply("200 OK", "", "for nothing"), kOk});
+    TestClient client;
+    client.SetAuthScheme(1);
+    MemoryStream output;
+    client.Request().outputStream = &output;
+    ASSERT_EQ(client.SetPostData("payload"), 0);
+    EXPECT_EQ(client.Run(HttpAction::Post, server.Url()), "0");
+    EXPECT_TRUE(server.Request(0).ends_with("Content-Length: 0\r\n\r\n"));
+    EXPECT_EQ(BodyOf(server.Request(1)), "payload");
+    EXPECT_EQ(output.bytes, "fine");
+}
+
+TEST(HttpRequestTest, StreamIsRewoundForARedirectOrTheActionFails) {
+    const std::string moved = Reply("307 Moved", "Location: /b\r\n");
+    ReplyServer server({moved, kOk, moved});
+    TestClient client;
+    client.Set("FollowRedirects=1");
+    MemoryStream stream("skip the rest"), broken("once");
+    stream.position = 5;
+    client.Request().postStream = &stream;
+    EXPECT_EQ(client.Run(HttpAction::Post, server.Url()), "0");
+    EXPECT_EQ(BodyOf(server.Request(1)), "the rest");
+    EXPECT_EQ(stream.closes, 1);
+
+    broken.isBroken = true;
+    client.Request().postStream = &broken;
+    EXPECT_EQ(client.Post(server.Url()), 8);
+    EXPECT_EQ(server.RequestCount(), 3u);
+}
+
+}  // namespace
