@@ -24,7 +24,3 @@ inline constexpr EventType kSslServerAuthenticationEvent{
      {"Status", EventParameterKind::Text},
      {"Accept", EventParameterKind::BooleanInOut}}};
 inline constexpr EventType kSslStatusEvent{"SSLStatus", {{"Message", EventParameterKind::Text}}};
-inline constexpr EventType kLogEvent{"Log",
-                                     {{"LogLevel", EventParameterKind::Integer},
-                                      {"Message", EventParameterKind::Text},
-                                      {"LogType", EventParameterKind::Text}}};

@@ -116,3 +116,8 @@ private:
 inline constexpr EventType kErrorEvent{
     "Error",
     {{"ErrorCode", EventParameterKind::Integer}, {"Description", EventParameterKind::Text}}};
+
+inline constexpr EventType kLogEvent{"Log",
+                                     {{"LogLevel", EventParameterKind::Integer},
+                                      {"Message", EventParameterKind::Text},
+                                      {"LogType", EventParameterKind::Text}}};

@@ -110,6 +110,18 @@ inline int ConfigFlag(bool& value, const ConfigSetting& request, ByteString& rep
     return 0;
 }
 
+// Bytes that are written as hex digits, and answer in lower case.
+inline int ConfigHex(std::string& bytes, const ConfigSetting& request, ByteString& reply) {
+    if (request.isQuery) {
+        reply.Clear();
+        return reply.AppendHexLower(bytes.data(), std::ssize(bytes));
+    }
+    ByteString decoded;
+    RETURN_IF_ERROR(decoded.AppendHexDecoded(request.value.Data()));
+    bytes = decoded.View();
+    return 0;
+}
+
 namespace setting_rows {
 
 // The object as the class that has the member, which may be a second base beside ObjectBase.

@@ -1,13 +1,16 @@
 // Prints the speed of reading and checking certificates, that of libcrypto and the ratio.
 // Arguments choose rows by a part of their name.
 #include <algorithm>
+#include <cstdio>
 #include <cstdlib>
 
+#include <malloc.h>
 #include <openssl/pkcs12.h>
 #include <openssl/x509v3.h>
 
 #include "bench/CryptoBench.h"
 #include "pki/keyfiles/StoreContents.h"
+#include "pki/stores/CertificateSpec.h"
 #include "pki/x509/Fixtures.h"
 #include "pki/x509/PeerCertificate.h"
 
@@ -94,8 +97,44 @@ CryptoBenchRow OpenPfxRow() {
     return {"open PFX", 0, ours, theirs};
 }
 
+// By the subject of its last certificate. Also prints what the selection keeps in memory.
+CryptoBenchRow SelectInBundleRow() {
+    const std::string path = X509_get_default_cert_file();
+    const std::size_t before = mallinfo2().uordblks + mallinfo2().hblkhd;
+    CertStore store;
+    Require(store.Load(path, "", "*", StoreType::PemFile) == 0);
+    const std::size_t kept = mallinfo2().uordblks + mallinfo2().hblkhd - before;
+    std::printf("a selection in the bundle keeps %.1f times the size of its file\n",
+                static_cast<double>(kept) / store.Selection().Contents()->Content().Length());
+
+    const std::string subject = store.Selection().ListCertificates().back()->tbs.subject.Data();
+    const auto ours = [=] {
+        CertStore fresh;
+        Require(fresh.Load(path, "", subject, StoreType::PemFile) == 0 &&
+                fresh.GetSubject() == subject);
+    };
+    const auto theirs = [path] {
+        const std::shared_ptr<X509_STORE> anchors(X509_STORE_new(), X509_STORE_free);
+        Require(X509_STORE_load_file(anchors.get(), path.c_str()) == 1);
+    };
+    return {"select in the bundle", 0, ours, theirs};
+}
+
+// Here the other column is our own Load.
+CryptoBenchRow CopyPfxRow() {
+    const auto source = std::make_shared<CertificateSpec>();
+    const auto load = [source] {
+        Require(source->Load(TEST_DATA "/pki/keyfiles/rsa-openssl.pfx", StoreType::PfxFile,
+                             "secret", "*") == 0);
+    };
+    load();
+    return {"copy PFX, against Load", 0,
+            [source] { Require(CertificateSpec().CopyFrom(*source) == 0); }, load};
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
-    RunBenchRows({CertificateRows(), {OpenPfxRow()}}, argc, argv);
+    RunBenchRows({CertificateRows(), {OpenPfxRow(), SelectInBundleRow(), CopyPfxRow()}}, argc,
+                 argv);
 }

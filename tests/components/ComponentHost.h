@@ -90,6 +90,10 @@ public:
         int lengths[8] = {};
         return exports_.run(self_, method, sizeof...(values), arguments, lengths, nullptr);
     }
+    // With the arrays of the caller, for bytes and later results.
+    int CallRaw(int method, int count, void* arguments[], int sizes[]) {
+        return exports_.run(self_, method, count, arguments, sizes, nullptr);
+    }
     void* first = nullptr;  // what the last call left in its arguments
     void* second = nullptr;
 

@@ -1,7 +1,6 @@
 // The selection of a CertManager, and what it shows of it.
 #include "pki/certmgr/CertManager.h"
 
-#include "pki/certmgr/CertManagerEvents.h"
 #include "pki/keyfiles/Jwk.h"
 #include "pki/keyfiles/XmlKeys.h"
 #include "pki/stores/StoreTypes.h"
@@ -24,11 +23,14 @@ void CertManager::LogInfo(std::initializer_list<std::string_view> pieces) {
     ByteString message;
     if (logLevel_ >= 1 && Sink() != nullptr && message.AppendAll(pieces) == 0 &&
         !message.IsEmpty()) {
-        RaiseEvent(kCertLogEvent, 1, message, "Info");
+        RaiseEvent(kLogEvent, 1, message, "Info");
     }
 }
 
 void CertManager::ClearCertificate(bool withStore) {
+    isEnumerating_ = false;
+    encodesExport_ = false;
+    issuing_.RestoreDefaults(withStore);
     if (withStore) {
         store_.Reset();
         for (SecretString* text : {&encodedText_, &privateKeyText_, &publicKeyText_, &jwkText_}) {
@@ -46,9 +48,20 @@ int CertManager::Reset() {
 }
 
 int CertManager::SetCertStore(std::string_view store) {
+    isSelectionCurrent_ &= storeName_.Equals(store);
     RETURN_IF_ERROR(storeName_.Replace(store));
     ClearCertificate(false);
     return 0;
+}
+
+int CertManager::SetCertStorePassword(const char* text) {
+    isSelectionCurrent_ &= storePassword_.Equals(ViewOf(text));
+    return storePassword_.Replace(ViewOf(text));
+}
+
+void CertManager::SetCertStoreType(StoreType type) {
+    isSelectionCurrent_ &= storeType_ == type;
+    storeType_ = type;
 }
 
 int CertManager::GetCertStore(std::string_view& store) const {
@@ -70,7 +83,10 @@ int CertManager::SetCertSubject(const char* subject) {
     if (code == 0 && storeType_ == StoreType::Auto) {
         storeType_ = store_.GetStoreType();
     }
-    code = code == kCertificateNotFound ? ReportFailure(kNoSuchSubject) : TakeSelection(code);
+    code = TakeSelection(code);
+    if (code == kNoSuchSubject.code) {
+        ReportFailure(kNoSuchSubject);
+    }
     LogInfo({trace.View()});
     return code;
 }
@@ -112,6 +128,9 @@ int CertManager::CopySelectionFrom(const CertManager& source) {
 
 // After the store has loaded, with this result.
 int CertManager::TakeSelection(int code) {
+    const StoreContents* contents = store_.Selection().Contents();
+    selectionFile_ = contents == nullptr ? "" : contents->FilePath().View();
+    isSelectionCurrent_ = code == 0;
     RETURN_IF_ERROR(ReportResultOf(*this, store_, code));
     const KeyPtr key = GetSelectedKey();
     if (key == nullptr) {
@@ -185,9 +204,7 @@ const char* CertManager::GetJwk(bool includePrivate) {
     jwkText_.Wipe();
     KeyMaterial key;
     int code = HasCertificate() ? key.CopyFrom(*GetSelectedKey()) : kNothingSelected.code;
-    for (const KeyTag& member : jwkMembers_) {
-        code = code != 0 ? code : key.SetAttribute(member.name, member.value);
-    }
+    code = code != 0 ? code : TagKey(jwkMembers_, key);
     code = code != 0 ? code : WriteJwk(key, includePrivate && key.HasPrivateKey(), jwkText_);
     return TextOrNothing(code, jwkText_);
 }
@@ -195,6 +212,16 @@ const char* CertManager::GetJwk(bool includePrivate) {
 const char* CertManager::GetKeyContainer() {
     const PlatformCertificatePtr certificate = GetPlatformCertificate();
     return certificate == nullptr ? "" : certificate->keyName.c_str();
+}
+
+const char* CertManager::GetExtendedKeyUsage() {
+    return issuing_.extendedKeyUsage.empty() ? store_.GetExtendedKeyUsage()
+                                             : issuing_.extendedKeyUsage.c_str();
+}
+
+int CertManager::GetUsageFlags() const {
+    const int bits = store_.GetKeyUsageBits();
+    return bits != 0 ? bits : issuing_.keyUsageBits;
 }
 
 int CertManager::RequireKey() {

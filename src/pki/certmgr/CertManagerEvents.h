@@ -24,9 +24,4 @@ inline constexpr EventType kKeyListEvent{"KeyList",
                                           {"Algorithm", EventParameterKind::Text},
                                           {"KeyLength", EventParameterKind::Integer}}};
 
-inline constexpr EventType kCertLogEvent{"Log",
-                                         {{"LogLevel", EventParameterKind::Integer},
-                                          {"Message", EventParameterKind::Text},
-                                          {"LogType", EventParameterKind::Text}}};
-
 inline constexpr EventType kStoreListEvent{"StoreList", {{"StoreName", EventParameterKind::Text}}};

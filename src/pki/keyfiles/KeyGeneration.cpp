@@ -56,3 +56,22 @@ int GenerateKeyByName(std::string_view algorithm, int bits, KeyMaterial& key) {
     }
     return kUnknownAlgorithm;
 }
+
+std::string_view KeyAlgorithmNameOf(const KeyMaterial& key) {
+    const CurveId curve = key.kind == Kind::OctetCurve ? key.okp.curveId : key.ec.curveId;
+    for (const KeyAlgorithm& row : kKeyAlgorithms) {
+        if (row.kind == key.kind && (!key.IsEllipticCurve() || row.curve == curve)) {
+            return row.name;
+        }
+    }
+    return "";
+}
+
+int KeySizeInBits(const KeyMaterial& key) {
+    if (key.kind == Kind::Rsa || key.kind == Kind::Dsa) {
+        const ByteString& modulus = key.kind == Kind::Rsa ? key.rsa.N : key.dsa.P;
+        return static_cast<int>(SignificantBytes(modulus.View()).size()) * 8;
+    }
+    const bool isP521 = key.kind == Kind::PrimeCurve && key.ec.curveId == CurveId::P521;
+    return isP521 ? 521 : key.GetKeyLength() * 8;
+}

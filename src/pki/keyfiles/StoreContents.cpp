@@ -7,15 +7,15 @@ namespace {
 
 constexpr std::size_t kFileNameLimit = 1024;
 
-bool NamesFile(std::string_view text) {
+}  // namespace
+
+bool NamesStoreFile(std::string_view text) {
     return !text.empty() && text.size() < kFileNameLimit && text.find('\0') == text.npos &&
            FileExistsByName(text);
 }
 
-}  // namespace
-
 int StoreContents::TakeContent(const StoreInput& input, ByteString* trace) {
-    if (!input.mayNameFile || !NamesFile(input.text)) {
+    if (!input.mayNameFile || !NamesStoreFile(input.text)) {
         return content_.Assign(input.text);
     }
     RETURN_IF_ERROR(AppendTraceLine(trace, {"Input data is a file: ", input.text}));

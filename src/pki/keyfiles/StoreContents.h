@@ -37,10 +37,13 @@ enum class StoreType : int {
 };
 
 // The texts are borrowed, and must not lie in the contents that they are loaded into.
+// Whether the text has less than 1024 bytes, and is the name of a file that can be read.
+bool NamesStoreFile(std::string_view text);
+
 struct StoreInput {
     std::string_view text;
     std::string_view password{};
-    // Whether a text of less than 1024 bytes that names a file stands for that file.
+    // Whether a text that names a file stands for that file.
     bool mayNameFile = false;
     std::int64_t iterationLimit = KeyFilePassword::kMaxIterations;  // of all its derivations
 };

@@ -12,6 +12,7 @@
 #include "pki/keyfiles/ssh/PuttyKey.h"
 #include "pki/keyfiles/ssh/Ssh2PrivateKey.h"
 #include "pki/keyfiles/ssh/SshPublicKey.h"
+#include "pki/stores/token/SecurityKeyText.h"
 #include "runtime/codec/Base64.h"
 
 namespace {
@@ -195,7 +196,7 @@ int StoreRecogniser::Recognise(std::string_view content) {
     std::deque<PemBlock> blocks;
     ByteString pemError;
     if (!IsOneSequence(content) && ParsePemBlocks(content, blocks, pemError) == 0) {
-        return ReadBlocks(blocks);
+        return ReadBlocks(blocks, content);
     }
     if (!IsBase64Content(content)) {
         return ReadOtherFormats(content);
@@ -206,9 +207,13 @@ int StoreRecogniser::Recognise(std::string_view content) {
     return ReadOtherFormats(decoded.View());
 }
 
-int StoreRecogniser::ReadBlocks(std::deque<PemBlock>& blocks) {
+int StoreRecogniser::ReadBlocks(std::deque<PemBlock>& blocks, std::string_view content) {
     RETURN_IF_ERROR(AppendTraceLine(trace_, {"Parsed PEM input data successfully."}));
     for (PemBlock& block : blocks) {
+        RETURN_IF_ERROR(AppendTraceLine(trace_, {"PEM tag: ", block.tag}));
+        if (block.tag == kSecurityKeyTag) {
+            return ReadSecurityKey(content);
+        }
         RETURN_IF_ERROR(ReadBlock(block));
     }
     // Whoever gives no password may want just the certificates.
@@ -223,8 +228,18 @@ int StoreRecogniser::ReadBlocks(std::deque<PemBlock>& blocks) {
     return entries_.empty() ? Fail(kStoreNotRecognised) : 0;
 }
 
+// Its first line lies outside the block, so the content is this one key and nothing else.
+int StoreRecogniser::ReadSecurityKey(std::string_view content) {
+    CertificatePtr certificate;
+    KeyPtr key;
+    RETURN_IF_ERROR(ReadSecurityKeyText(content, certificate, key));
+    entries_ = {StoreEntry(std::move(certificate), std::move(key))};
+    types_ = {StoreType::SecurityKey, StoreType::SecurityKey};
+    return AppendTraceLine(trace_,
+                           {"Successfully parsed PEM(SECURITY KEY) as PKCS#11 Certificate."});
+}
+
 int StoreRecogniser::ReadBlock(PemBlock& block) {
-    RETURN_IF_ERROR(AppendTraceLine(trace_, {"PEM tag: ", block.tag}));
     const auto* format = std::find_if(std::begin(kPemFormats), std::end(kPemFormats),
                                       [&](const PemFormat& row) { return row.tag == block.tag; });
     if (format == std::end(kPemFormats)) {

@@ -37,7 +37,8 @@ public:
     StoreTypePair Types() const { return types_; }
 
 private:
-    int ReadBlocks(std::deque<PemBlock>& blocks);
+    int ReadBlocks(std::deque<PemBlock>& blocks, std::string_view content);
+    int ReadSecurityKey(std::string_view content);
     int ReadBlock(PemBlock& block);
     int ReadOtherFormats(std::string_view content);
     void JoinEntries();

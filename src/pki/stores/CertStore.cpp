@@ -136,6 +136,19 @@ bool CertStore::SelectInSystemStore(const platform::StoreName& name,
     return SelectItem(store, *item) == 0;
 }
 
+std::uint32_t CertStore::AddToSystemStore(const platform::StoreName& name, int keyUsage,
+                                          ImportAction action) {
+    const auto store = std::make_shared<SystemStore>(name);
+    const SystemStore::Item item{GetSelected(), {}, GetPlatformCertificate()->friendlyName};
+    std::uint32_t number = store->Add(item, GetSelectedKey().get(), keyUsage, action);
+    number = number != 0 ? number : store->Open();
+    if (number == 0) {
+        systemStore_ = store;
+        platformCertificate_ = nullptr;
+    }
+    return number;
+}
+
 int CertStore::SelectByEncoded(std::string_view bytes) {
     CertStore wanted;
     if (wanted.Open(bytes) != 0 || wanted.GetSelected() == nullptr) {
@@ -207,13 +220,15 @@ PlatformCertificatePtr CertStore::GetPlatformCertificate() {
     if (systemStore_ != nullptr) {
         for (const SystemStore::Item& item : systemStore_->Items()) {
             record->others.push_back(item.certificate);
-            if (item.certificate == record->certificate) {
-                record->keyName = item.keyName;
-                record->friendlyName = item.friendlyName;
-            }
+        }
+        if (const auto* item = systemStore_->FindByEncoded(record->certificate->encoded.View())) {
+            record->keyName = item->keyName;
+            record->friendlyName = item->friendlyName;
         }
     }
-    std::erase(record->others, record->certificate);
+    std::erase_if(record->others, [&](const CertificatePtr& other) {
+        return other->encoded.Equals(record->certificate->encoded);
+    });
     if (HasKeyPrivatePart() &&
         EncodePkcs8PrivateKey(*GetSelectedKey(), record->pkcs8Key, false) != 0) {
         return nullptr;

@@ -60,7 +60,11 @@ public:
     // Both may be null. The key has its private part if the store has that.
     CertificatePtr GetSelected() const { return selection_.GetSelected(); }
     KeyPtr GetSelectedKey() const { return selection_.GetSelectedKey(); }
-    // The system store in which the selection was made, or null.
+    // Puts the platform certificate, which must be there, into that store with its key. The
+    // result is a published system number.
+    [[nodiscard]] std::uint32_t AddToSystemStore(const platform::StoreName& store, int keyUsage,
+                                                 ImportAction action);
+    // The system store in which the selection was made, or to which it was added; else null.
     const SystemStore* GetSystemStore() const { return systemStore_.get(); }
 
     // Null for a bare key and a key on a token.

@@ -6,9 +6,12 @@
 
 inline constexpr int kStoreNotOpened = 271;
 inline constexpr int kCertificateNotFound = 272;
+inline constexpr std::uint32_t kBadEncodingNumber = 0x80092002;  // a published system number
 
 inline constexpr Failure kWrongStoreType{kStoreNotOpened,
                                          "The certificate store could not be opened (0x80092002)."};
+inline constexpr Failure kSystemStoreNotOpened{kStoreNotOpened,
+                                               "The certificate store could not be opened."};
 inline constexpr Failure kNoSuchSubject{kCertificateNotFound, "Cannot find specified certificate."};
 inline constexpr Failure kNothingSelected{
     144, "No certificate selected.  Please select a certificate first."};

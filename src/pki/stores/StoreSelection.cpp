@@ -1,7 +1,7 @@
 #include "pki/stores/StoreSelection.h"
 
+#include "pki/stores/token/SecurityKeyText.h"
 #include "pki/x509/DistinguishedName.h"
-#include "runtime/text/TextHelpers.h"
 
 namespace {
 
@@ -134,8 +134,7 @@ std::string_view StoreSelection::GetFriendlyName() const {
 bool StoreSelection::HasPrivateKey() const {
     const KeyPtr key = GetSelectedKey();
     if (IsPkcs11Key()) {
-        const std::string_view handle = key->GetAttribute("PKCS11_PRIVATE_KEY_HANDLE");
-        return !handle.empty() && handle != "0";
+        return NumberInField(*key, SecurityKeyField::kPrivateKeyHandle) != 0;
     }
     return key != nullptr && key->HasPrivateKey();
 }

@@ -14,3 +14,6 @@ bool IsAcceptedAs(StoreType recognised, StoreType requested);
 
 // Nothing for files and blobs.
 std::optional<platform::StorePlace> PlaceOf(StoreType type);
+inline const char* PlaceName(platform::StorePlace place) {
+    return place == platform::StorePlace::User ? "user" : "machine";
+}

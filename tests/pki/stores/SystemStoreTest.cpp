@@ -72,6 +72,24 @@ TEST_F(SystemStoreTest, AKeyCountsOnlyWhenItFits) {
     EXPECT_EQ(fs::status(keys + "/k").permissions(), fs::perms{0600});
 }
 
+TEST_F(SystemStoreTest, ARequestFindsAKeyOfTheMachine) {
+    CertManager manager;
+    const char *reply = nullptr, *text = nullptr;
+    manager.SetCertStoreType(StoreType::Machine);
+    ASSERT_EQ(manager.ConfigText("CertPublicKeyAlgorithm=ECDSA_P256", reply), 0);
+    ASSERT_EQ(manager.CreateKey("k"), 0);
+    EXPECT_EQ(manager.CreateKey("k"), 221);
+    ASSERT_EQ(manager.GenerateCsr("CN=Own", "k", text), 0);
+    ASSERT_EQ(manager.ReadCsr(text, reply), 0);
+    KeyPtr key;
+    ASSERT_EQ(ReadNamedKey(StorePlace::Machine, "k", key), 0u);
+    EXPECT_EQ(WithoutCr(manager.GetPublicKey()), PemOf(*key, true));
+
+    // A key that is there but unreadable is not replaced by one that nobody keeps.
+    folder_.Put("machine/quorveledi/keys/k", "damaged");
+    EXPECT_NE(manager.GenerateCsr("CN=Own", "k", text), 0);
+}
+
 TEST_F(SystemStoreTest, TheActionDecidesAboutACertificateThatIsThere) {
     static constexpr struct {
         int action;

@@ -1,0 +1,270 @@
+// The new certificates and requests of a CertManager.
+#include <algorithm>
+#include <set>
+
+#include "pki/certmgr/CertManager.h"
+#include "pki/certmgr/CertManagerFiles.h"
+#include "pki/certmgr/CertificateRequest.h"
+#include "pki/keyfiles/KeyGeneration.h"
+#include "pki/keyfiles/Pem.h"
+#include "pki/keyfiles/pkcs/Pkcs12Writer.h"
+#include "pki/stores/StoreTypes.h"
+#include "pki/x509/GeneralNames.h"
+#include "runtime/io/File.h"
+#include "runtime/io/FileHelpers.h"
+
+namespace {
+
+constexpr Failure kNoIssuer{281, "Cannot issue certificate: No (Issuer) Certificate selected."};
+constexpr Failure kNoIssuerKey{286, "Cannot acquire Issuer private key"};
+constexpr Failure kBadRequest{280, "The CSR could not be decoded"};
+constexpr Failure kNotSigned{282, "Cannot encode certificate"};
+constexpr char kNotDelivered[] = "Failed to export the certificate to cert store";
+constexpr char kNotSelected[] = "Failed to set created certificate to Cert property.";
+constexpr std::uint32_t kBadSignature = 0x80090006;
+
+// The host's own come first, and none may stand twice (RFC 5280, section 4.2).
+void AddRequestedExtensions(ExtensionList requested, const std::vector<std::string>& ignored,
+                            ExtensionList& list) {
+    std::set<std::string> taken(ignored.begin(), ignored.end());
+    for (const X509Extension& extension : list) {
+        taken.emplace(extension.oid.View());
+    }
+    for (X509Extension& extension : requested) {
+        if (taken.emplace(extension.oid.View()).second) {
+            list.push_back(std::move(extension));
+        }
+    }
+}
+
+int BuildRequest(const IssuingSettings& settings, const KeyMaterial& key, std::string_view subject,
+                 std::string_view subjectDer, ByteString& pem) {
+    DerWriter extensions;
+    std::vector<RequestAttribute> attributes;
+    if (!settings.requestAltNames.empty()) {
+        RETURN_IF_ERROR(AppendSubjectAltNames(settings.requestAltNames, extensions));
+        RETURN_IF_ERROR(extensions.DerWrapContents(DerTag::kSequence));
+        attributes.push_back({Oid::kExtensionRequest, extensions.View()});
+    }
+    ByteString der;
+    RETURN_IF_ERROR(
+        BuildCertificateRequest(key, subject, settings.hashName, attributes, der, subjectDer));
+    return WritePem(der.View(), "NEW CERTIFICATE REQUEST", pem);
+}
+
+// It only lets the certificate getters show a request; its signer is thrown away.
+int MakeStandIn(const CertificateRequest& request, CertificatePtr& certificate) {
+    KeyMaterial signer;
+    RETURN_IF_ERROR(GenerateKeyByName("RSA", 1024, signer));
+    return IssueCertificate({.subjectDer = request.subjectDer,
+                             .publicKeyDer = request.publicKeyDer,
+                             .issuer = "CN=FackCert",
+                             .issuerKey = &signer,
+                             .notAfterDays = 1825,
+                             .hashName = "SHA1"},
+                            certificate);
+}
+
+}  // namespace
+
+// One new certificate, with its own copy of all that a handler could change meanwhile.
+struct CertManager::Creation {
+    std::string subject;
+    IssuingSettings settings;
+    SecretString storeName, password;
+    StoreType storeType;
+    ImportAction action;
+    CertStore issuer = {};
+    ExtensionList extensions = {};
+    CertificateOrder order = {};  // borrows from the others
+
+    bool HasFile() const {
+        return !PlaceOf(storeType) && !storeName.IsEmpty() &&
+               !storeName.EqualsNoCase(kDefaultStore);
+    }
+};
+
+// The order borrows from the issuer.
+int CertManager::TakeIssuer(CertificateOrder& order, const CertStore& issuer) {
+    if (issuer.GetSelected() == nullptr) {
+        return ReportFailure(kNoIssuer);
+    }
+    if (!issuer.HasKeyPrivatePart()) {
+        return ReportSystemFailure(*this, kNoIssuerKey, platform::kNoSuchKey);
+    }
+    order.issuerDer = issuer.GetSelected()->tbs.subjectDer;
+    order.issuerKey = issuer.GetSelectedKey().get();
+    return 0;
+}
+
+int CertManager::BuildExtensions(const IssuingSettings& settings, ExtensionList& extensions) {
+    ByteString errorText;
+    const int code = settings.BuildExtensions(extensions, errorText);
+    return ReportResult(*this, code, errorText.View());
+}
+
+int CertManager::CreateSelfSigned(const char* subject, int serial) {
+    return CreateCertificate(subject, serial, true);
+}
+
+int CertManager::IssueWithSelection(const char* subject, int serial) {
+    return CreateCertificate(subject, serial, false);
+}
+
+int CertManager::CreateCertificate(const char* subject, int serial, bool selfSigned) {
+    Creation creation{subject,
+                      issuing_,
+                      SecretString(storeName_.View()),
+                      SecretString(storePassword_.View()),
+                      storeType_,
+                      importAction_};
+    RETURN_IF_ERROR(creation.issuer.CopyFrom(store_));
+    const bool wouldReplaceIssuer =
+        !selfSigned && creation.HasFile() && IsSameFile(selectionFile_, storeName_.View());
+    const IssuingSettings& settings = creation.settings;
+    using std::to_string;
+    LogInfo({"Creating certificate using internal security API:\n\tSubject: ", creation.subject,
+             "\n\tSerial Number : ", to_string(serial),
+             "\n\tValidity Offset : ", to_string(settings.validityOffsetDays),
+             "\n\tValidity Time: ", to_string(settings.validityDays),
+             "\n\tIssuer: null\n\tCSP: null\n\tKey Length: ", to_string(settings.keyBits),
+             "\n\tSignature Algorithm: ", settings.hashName,
+             "\n\tPublic Key Algorithm: ", settings.keyAlgorithm});
+
+    creation.order = settings.StartOrder(serial);
+    creation.order.subject = creation.subject;
+    RETURN_IF_ERROR(selfSigned ? 0 : TakeIssuer(creation.order, creation.issuer));
+    RETURN_IF_ERROR(BuildExtensions(settings, creation.extensions));
+    creation.order.extensions = creation.extensions;
+
+    const StoreType type = creation.storeType;
+    const bool keepsKey = PlaceOf(type) || type == StoreType::PfxFile;
+    if (!keepsKey && type != StoreType::PemFile && type != StoreType::P7bFile) {
+        // The spelling stays: hosts may compare the text.
+        return ReportFailure(kNoIssuer.code,
+                             {"Create certificate failed. Unsupport certificate store type: ",
+                              to_string(static_cast<int>(type))});
+    }
+    if (wouldReplaceIssuer) {
+        return ReportFailure(kFileCannotCreate, kNotDelivered);
+    }
+    return keepsKey ? CreateContainer(creation) : CreateWithoutKey(creation);
+}
+
+int CertManager::CreateContainer(const Creation& creation) {
+    LogInfo({"Creating PFX certificate and setting it to the Certificate property."});
+    const std::string_view password = creation.password.View();
+    SecretString file;
+    RETURN_IF_ERROR(
+        ReportResult(*this,
+                     CreatePkcs12WithNewKey(creation.order, creation.settings.keyAlgorithm,
+                                            creation.settings.keyBits, password, file),
+                     "Failed to create PFX certificate."));
+    return Deliver(creation, file.View(), StoreType::PfxBlob);
+}
+
+int CertManager::CreateWithoutKey(const Creation& creation) {
+    KeyMaterial key;
+    RETURN_IF_ERROR(ReportResult(
+        *this, GenerateKeyByName(creation.settings.keyAlgorithm, creation.settings.keyBits, key),
+        "Failed to crate key."));
+    CertificateOrder order = creation.order;
+    order.subjectKey = &key;
+    CertificatePtr certificate;
+    RETURN_IF_ERROR(ReportResult(*this, IssueCertificate(order, certificate),
+                                 "Failed to create X509 certificate."));
+    ByteString file;
+    if (creation.storeType == StoreType::PemFile) {
+        LogInfo({"Creating X509 certificate and setting it to the Certificate property."});
+        RETURN_IF_ERROR(WritePem(certificate->encoded.View(), "CERTIFICATE", file));
+        return Deliver(creation, file.View(), StoreType::PemBlob);
+    }
+    LogInfo({"Creating P7B certificate and setting it to the Certificate property."});
+    RETURN_IF_ERROR(ReportResult(*this, WritePkcs7Certificates({&certificate, 1}, file),
+                                 "Failed to create P7B certificate."));
+    return Deliver(creation, file.View(), StoreType::P7bBlob);
+}
+
+// The last event comes before the selection, which so is still the new one when it is stored.
+int CertManager::Deliver(const Creation& creation, std::string_view file, StoreType format) {
+    const std::string storeName(creation.storeName.View());
+    const auto place = PlaceOf(creation.storeType);
+    if (place) {
+        LogInfo({"Adding newly created certificate into Windows ", PlaceName(*place), " store."});
+    } else if (creation.HasFile()) {
+        LogInfo({"Writing newly created certificate data to file: ", storeName, "."});
+    }
+    const int loaded = TakeSelection(store_.Load(file, creation.password.View(), "*", format));
+    RETURN_IF_ERROR(ReportResult(*this, loaded, kNotSelected));
+    if (place) {
+        return AddSelectionTo({*place, storeName}, creation.action);
+    }
+    if (creation.HasFile()) {
+        RETURN_IF_ERROR(
+            ReportResult(*this, WriteBytesToFile(storeName, file, HasPrivateKey()), kNotDelivered));
+        selectionFile_ = storeName;
+    }
+    return 0;
+}
+
+int CertManager::GenerateCsr(const char* subject, const char* keyName, const char*& request) {
+    request = "";
+    KeyPtr key;
+    RETURN_IF_ERROR(ReportResult(*this, FindRequestKey(keyName, key)));
+    ByteString subjectDer, pem;
+    if (!issuing_.requestSubjectPairs.empty()) {
+        if (const int code = BuildNameFromOidPairs(issuing_.requestSubjectPairs, subjectDer)) {
+            return ReportSystemFailure(*this, {code, "Cannot parse certificate subject"},
+                                       platform::kInvalidParameter);
+        }
+    }
+    RETURN_IF_ERROR(
+        ReportResult(*this, BuildRequest(issuing_, *key, subject, subjectDer.View(), pem)));
+    signedText_ = std::move(pem);
+    request = signedText_.Data();
+    return 0;
+}
+
+int CertManager::SignCsr(std::string_view text, int serial, const char*& pem) {
+    pem = "";
+    CertificateRequest request;
+    if (request.Parse(text) != 0) {
+        return ReportSystemFailure(*this, kBadRequest, kBadEncodingNumber);
+    }
+    if (request.HasWrongSignature()) {
+        return ReportSystemFailure(*this, kBadRequest, kBadSignature);
+    }
+    ExtensionList extensions;
+    RETURN_IF_ERROR(BuildExtensions(issuing_, extensions));
+    AddRequestedExtensions(std::move(request.extensions), issuing_.ignoredExtensions, extensions);
+
+    CertificateOrder order = issuing_.StartOrder(serial);
+    order.notAfterDays += order.notBeforeDays;  // here the validity counts from its start
+    order.subjectDer = request.subjectDer;
+    order.publicKeyDer = request.publicKeyDer;
+    order.extensions = extensions;
+    RETURN_IF_ERROR(TakeIssuer(order, store_));
+    CertificatePtr certificate;
+    if (IssueCertificate(order, certificate) != 0) {
+        return ReportSystemFailure(*this, kNotSigned, kBadEncodingNumber);
+    }
+    RETURN_IF_ERROR(WritePem(certificate->encoded.View(), "CERTIFICATE", signedText_));
+    pem = signedText_.Data();
+    return 0;
+}
+
+int CertManager::ReadCsr(const char* requestOrPath, const char*& dump) {
+    dump = "";
+    ByteString text;
+    CertificateRequest request;
+    int code = NamesStoreFile(requestOrPath) ? ReadWholeFile(requestOrPath, text)
+                                             : text.AssignStr(requestOrPath);
+    code = code != 0 ? code : request.Parse(text.View());
+    code = code != 0 ? code : DumpRequest(request, requestDump_);
+    CertificatePtr standIn;
+    code = code != 0 ? code : MakeStandIn(request, standIn);
+    RETURN_IF_ERROR(ReportResult(*this, code));
+    RETURN_IF_ERROR(subject_.AssignString(request.subject));
+    dump = requestDump_.Data();
+    return TakeSelection(store_.LoadCertificate(standIn));
+}

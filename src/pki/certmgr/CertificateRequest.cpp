@@ -1,0 +1,106 @@
+#include "pki/certmgr/CertificateRequest.h"
+
+#include "pki/keyfiles/Pem.h"
+#include "pki/x509/DistinguishedName.h"
+#include "pki/x509/Signatures.h"
+
+namespace {
+
+// The algorithm's own identifier when its hash is unknown.
+std::string_view HashOfSignature(std::string_view oid) {
+    if (oid == "2.16.840.1.101.3.4.3.1") {
+        return "SHA224";  // DSA
+    }
+    return oid == "2.16.840.1.101.3.4.3.2" ? "SHA256" : SignatureOidToHashName(oid);
+}
+
+std::string_view WithoutOuterSpaces(std::string_view text) {
+    text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
+    return text.substr(0, text.find_last_not_of(' ') + 1);
+}
+
+}  // namespace
+
+int CertificateRequest::Parse(std::string_view text) {
+    // The marker is also part of the armour with "NEW" in front.
+    if (IsSingleBerElement(text) ||
+        DecodePemText(encoded, "CERTIFICATE REQUEST", text, "", false) != 0) {
+        RETURN_IF_ERROR(encoded.Assign(text));
+    }
+    DerReader fields;
+    RETURN_IF_ERROR(DerReader(encoded.View()).Enter(DerTag::kSequence, fields));
+    RETURN_IF_ERROR(ReadSignedFields(fields, signedPart, signatureAlgorithm, signature));
+    return ParseSignedPart();
+}
+
+int CertificateRequest::ParseSignedPart() {
+    DerReader fields;
+    DerElement name, key;
+    RETURN_IF_ERROR(DerReader(signedPart).Enter(DerTag::kSequence, fields));
+    RETURN_IF_ERROR(fields.ReadInteger(version));
+    RETURN_IF_ERROR(fields.Read(DerTag::kSequence, name));
+    RETURN_IF_ERROR(fields.Read(DerTag::kSequence, key));
+    subjectDer = name.encoding;
+    publicKeyDer = key.encoding;
+    RETURN_IF_ERROR(DistinguishedNameToText(subjectDer, subject));
+    RETURN_IF_ERROR(ParsePublicKeyInfo(publicKeyDer, publicKey));
+
+    DerReader list;
+    if (!fields.AtEnd()) {  // some programs leave out an empty list
+        RETURN_IF_ERROR(fields.Enter(DerTag::ContextConstructed(0), list));
+    }
+    while (!list.AtEnd()) {
+        DerReader attribute;
+        RETURN_IF_ERROR(list.Enter(DerTag::kSequence, attribute));
+        RETURN_IF_ERROR(ParseAttribute(attribute));
+    }
+    return 0;
+}
+
+int CertificateRequest::ParseAttribute(DerReader fields) {
+    Attribute& attribute = attributes.emplace_back();
+    DerReader values;
+    DerElement first;
+    RETURN_IF_ERROR(fields.ReadOid(attribute.oid));
+    RETURN_IF_ERROR(fields.Enter(DerTag::kSet, values));
+    if (values.AtEnd()) {
+        return 0;
+    }
+    RETURN_IF_ERROR(values.Read(first));
+    attribute.value = first.encoding;
+    if (!attribute.oid.Equals(Oid::kExtensionRequest)) {
+        return 0;
+    }
+    return first.tag == DerTag::kSequence ? ReadExtensions(DerReader(first.content), extensions)
+                                          : kDerMalformed;
+}
+
+bool CertificateRequest::HasWrongSignature() const {
+    const std::string_view algorithm = signatureAlgorithm.oid.View();
+    const std::string_view hashName = HashOfSignature(algorithm);
+    const bool isKnown = hashName != algorithm ||
+                         publicKey.key.kind == KeyMaterial::Kind::OctetCurve ||
+                         PublicKeyOidToKind(algorithm) == KeyMaterial::Kind::OctetCurve;
+    return isKnown && VerifySignature(signedPart, signature, hashName, publicKey.key) != 0;
+}
+
+int BuildNameFromOidPairs(std::string_view pairs, ByteString& der) {
+    DerWriter writer;
+    writer.DerOpenConstructed();
+    while (!pairs.empty()) {
+        const std::size_t equals = pairs.find('=');
+        if (equals == pairs.npos) {
+            return kBadSubjectPairs;
+        }
+        const std::size_t end = std::min(pairs.find(',', equals), pairs.size());
+        writer.DerOpenConstructed(DerTag::kSet);
+        writer.DerOpenConstructed();
+        writer.DerAppendOid(WithoutOuterSpaces(pairs.substr(0, equals)));
+        writer.DerAppendBitString(WithoutOuterSpaces(pairs.substr(equals + 1, end - equals - 1)));
+        writer.DerCloseConstructed();
+        writer.DerCloseConstructed();
+        pairs.remove_prefix(std::min(end + 1, pairs.size()));
+    }
+    writer.DerCloseConstructed();
+    return writer.Finish(der);
+}

@@ -1,0 +1,38 @@
+#include "pki/certmgr/IssuingSettings.h"
+
+#include "pki/keyfiles/KeyGeneration.h"
+
+void IssuingSettings::RestoreDefaults(bool withUsage) {
+    const IssuingSettings defaults;
+    validityDays = defaults.validityDays;
+    validityOffsetDays = defaults.validityOffsetDays;
+    keyBits = defaults.keyBits;
+    hashName = defaults.hashName;
+    requestSubjectPairs.clear();
+    customExtensions.clear();
+    if (withUsage) {
+        keyUsageBits = 0;
+        extendedKeyUsage.clear();
+    }
+}
+
+int IssuingSettings::GenerateNamedKey(KeyMaterial& key) const {
+    const bool wantsDsa = provider.find("DSS") != provider.npos;
+    return GenerateKeyByName(wantsDsa ? "DSA" : keyAlgorithm, keyBits, key);
+}
+
+int IssuingSettings::BuildExtensions(ExtensionList& list, ByteString& errorText) const {
+    std::vector<CustomExtension> custom;
+    for (const Extension& extension : customExtensions) {
+        custom.push_back({extension.oid, extension.content, extension.critical});
+    }
+    return BuildExtensionList({subjectAltNames, extendedKeyUsage, keyUsageBits, custom}, list,
+                              errorText);
+}
+
+CertificateOrder IssuingSettings::StartOrder(int serial) const {
+    return {.serial = static_cast<std::uint32_t>(serial),
+            .notBeforeDays = validityOffsetDays,
+            .notAfterDays = validityDays,
+            .hashName = hashName};
+}
