@@ -152,7 +152,7 @@ int EncodeUrlPath(std::string& path, bool queryToo) {
     return 0;
 }
 
-std::string MaskUrlPassword(std::string_view text) {
+std::string MaskUrlPassword(std::string_view text, char mask) {
     std::string masked(text);
     const std::size_t afterScheme = FindSchemeEnd(text) + 1;  // 0 without one
     // Without the slashes, what looks like a scheme may be the user.
@@ -160,7 +160,7 @@ std::string MaskUrlPassword(std::string_view text) {
     const std::string_view authority = AuthorityOf(text.substr(start));
     const std::size_t at = authority.rfind('@'), colon = authority.find(':');
     if (at != text.npos && colon < at) {
-        masked.replace(start + colon + 1, at - colon - 1, at - colon - 1, 'x');
+        masked.replace(start + colon + 1, at - colon - 1, at - colon - 1, mask);
     }
     return masked;
 }

@@ -41,5 +41,5 @@ ParsedUrl ParseUrl(std::string_view text, const HttpUrl& current, bool isRedirec
 // Percent-encodes all but letters, digits and a few signs; "%" too.
 [[nodiscard]] int EncodeUrlPath(std::string& path, bool queryToo);
 
-// The URL with one "x" for each character of its password.
-std::string MaskUrlPassword(std::string_view text);
+// The URL with one mask for each character of its password.
+std::string MaskUrlPassword(std::string_view text, char mask = 'x');

@@ -23,7 +23,7 @@ constexpr Failure kNotDeleted{kBadPartner, "Cannot load partner profile: no such
 constexpr char kSelfFile[] = "/me.cfg", kPartnerFile[] = "/partner.cfg";
 
 std::string SystemFailure() {
-    return "system error " + std::to_string(platform::LastError());
+    return DescribeSystemError(platform::LastError());
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 #include <string_view>
 
 #include "runtime/ByteString.h"
@@ -13,6 +14,11 @@
 // The attributes that files have here; hosts know 2, 4 and 32 for others.
 inline constexpr int kAttributeReadOnly = 1;
 inline constexpr int kAttributeDirectory = 16;
+
+// "system error 5", for the end of a message.
+inline std::string DescribeSystemError(std::uint32_t number) {
+    return "system error " + std::to_string(number);
+}
 
 // The name as UTF-8; 434 when the code page is unknown.
 [[nodiscard]] int PathToUtf8(std::string_view name, std::uint32_t codePage, ByteString& utf8);

@@ -1,0 +1,152 @@
+#include "as2/As2Agent.h"
+
+#include "as2/As2Text.h"
+#include "as2/profiles/FileNameText.h"
+#include "mime/headers/HeaderFields.h"
+#include "pki/stores/StoreErrors.h"
+#include "runtime/io/FileHelpers.h"
+
+namespace {
+
+constexpr Failure kNoMessageIdInReceipt{611, "Was not able to find a MessageId."};
+constexpr std::string_view kCategoryWords[] = {"status",  "errors",  "mdn",
+                                               "payload", "request", "etag"};
+
+std::string Joined(TextParts parts) {
+    std::string text;
+    for (const std::string_view part : parts) {
+        text += part;
+    }
+    return text;
+}
+
+}  // namespace
+
+int EdiDataRecord::SetInputFile(std::string_view path) {
+    RETURN_IF_ERROR(inputFile.Assign(path));
+    return fileName.Assign(FileNameOf(inputFile.View()));
+}
+
+As2Agent::As2Agent() {
+    LimitReplies();
+}
+
+int As2Agent::RequireIdle() {
+    return isWorking_ || IsBusy() ? ReportFailure(kHttpBusy) : 0;
+}
+
+// The calls of a handler leave their own errors.
+int As2Agent::CloseLogFiles(int result) {
+    const std::string text = result == 0 ? "" : LastErrorText();
+    log.CloseFiles();
+    return ReportResult(*this, result, text);
+}
+
+// --- The log ---
+
+bool As2Agent::IsLogOptionOn(LogCategory category) const {
+    return logOptions_.Contains("all") ||
+           logOptions_.Contains(kCategoryWords[static_cast<int>(category)]);
+}
+
+int As2Agent::CreateLog() {
+    return ReportResultOf(*this, log, log.Create());
+}
+
+void As2Agent::WriteLog(LogCategory category, std::string_view extension, TextParts text) {
+    if (IsLogOptionOn(category)) {
+        log.Write(extension, Joined(text));
+    }
+}
+
+void As2Agent::LogReceipt() {
+    if (IsLogOptionOn(LogCategory::Mdn)) {
+        log.Write(".log", FormatLogEntryHeader());
+        WriteReceipt();
+    }
+}
+
+void As2Agent::WriteReceipt() {
+    WriteLog(LogCategory::Mdn, ".mdn", {MaskSecretHeaders(receipt.headersText.View()), "\r\n"});
+    WriteLog(LogCategory::Mdn, ".mdn", {receipt.content.View()});
+}
+
+void As2Agent::LogRequestHeaders(std::string_view headers) {
+    WriteLog(LogCategory::Request, logHeadersToSeparateFile_ ? ".headers" : ".req",
+             {WithEmptyLine(MaskSecretHeaders(headers))});
+}
+
+void As2Agent::AddDebugInfo(TextParts text) {
+    (void)debugInfo_.Append(Joined(text));  // not worth a failure
+}
+
+bool As2Agent::ResolveLogName(std::string_view name, ByteString& out) {
+    if (EqualsNoCase(name, "MessageId")) {
+        return AppendMessageIdLogName(quoteEncodedMessageId_, out) == 0;
+    }
+    return EqualsNoCase(name, "CustomData") && out.AppendString(customData_) == 0;
+}
+
+int As2Agent::AppendMessageIdLogName(bool inBraces, ByteString& out) {
+    const std::string_view id = WithoutAngleBrackets(messageId.View());
+    if (id.empty()) {
+        RETURN_IF_ERROR(encodedMessageId_.Assign("NULL"));
+    } else {
+        RETURN_IF_ERROR((hashLogNames_ ? HashLogName : EncodeFileNameText)(id, encodedMessageId_));
+    }
+    return out.AppendAll({inBraces ? "{" : "", encodedMessageId_.View(), inBraces ? "}" : ""});
+}
+
+// Hosts may read the message up to a NUL, which a block of a stream lacks.
+void As2Agent::OnLogData(const char* type, std::string_view bytes) {
+    if (Sink() != nullptr) {
+        const std::string terminated(bytes);
+        RaiseEvent(kAs2LogEvent, type, std::string_view(terminated));
+    }
+}
+
+void As2Agent::OnLogFailure(const char* text) {
+    FireError(kAs2LogFailed, text);
+}
+
+// --- A receipt from the host ---
+
+int As2Agent::SetReceiptContent(std::string_view bytes) {
+    RETURN_IF_ERROR(RequireIdle());
+    return receipt.SetContent(bytes);
+}
+
+int As2Agent::SetMdnText(const char* headers) {
+    return RunExclusively([&] {
+        if (IsEmptyStr(headers)) {
+            return receipt.SetHeadersText("");
+        }
+        // What cannot be decoded names no message, and that is the failure to report.
+        (void)receipt.Load(headers, receipt.content.View());
+        return ExtractLogIdsFromMdn();
+    });
+}
+
+int As2Agent::ExtractLogIdsFromMdn() {
+    if (receipt.headersText.IsEmpty()) {
+        return 0;
+    }
+    // The receipt comes from the other side.
+    const HeaderList& headers = receipt.headers;
+    RETURN_IF_ERROR(UnquoteHeaderValue(headers.GetValue(headers.IndexOf(kAs2FromHeader)), as2To));
+    RETURN_IF_ERROR(UnquoteHeaderValue(headers.GetValue(headers.IndexOf(kAs2ToHeader)), as2From));
+    RETURN_IF_ERROR(messageId.AssignString(receipt.originalMessageId));
+    OnReceiptIdShown();
+    RETURN_IF_ERROR(hashLogNames_ ? HashLogName(messageId.View(), encodedMessageId_) : 0);
+    if (!messageId.IsEmpty()) {
+        return 0;
+    }
+    if (!log.IsOpen() && log.Create() != 0) {
+        log.ReportWriteFailure(std::string(log.LastErrorText()));
+    }
+    constexpr char kNote[] = "Could not parse Message Id in MDN.";
+    LogStatus({kNote});
+    WriteLog(LogCategory::Errors, ".err", {kNote});
+    WriteReceipt();
+    return ReportFailure(kNoMessageIdInReceipt);
+}
