@@ -7,6 +7,7 @@ extern const ComponentType kCertMgr;
 extern const ComponentType kEDIFACTReader;
 extern const ComponentType kEDIFACTTranslator;
 extern const ComponentType kEDIFACTWriter;
+extern const ComponentType kFTP;
 extern const ComponentType kHL7Reader;
 extern const ComponentType kHL7Translator;
 extern const ComponentType kHL7Writer;
@@ -24,11 +25,13 @@ extern const ComponentType kX12Writer;
 
 std::span<const ComponentType* const> Components() {
     static constexpr const ComponentType* kComponents[] = {
-        &kAS2ProfileMgr,   &kCertMgr,       &kEDIFACTReader,   &kEDIFACTTranslator,
-        &kEDIFACTWriter,   &kHL7Reader,     &kHL7Translator,   &kHL7Writer,
-        &kMLLPClient,      &kMLLPServer,    &kTRADACOMSReader, &kTRADACOMSTranslator,
-        &kTRADACOMSWriter, &kVDAReader,     &kVDATranslator,   &kVDAWriter,
-        &kX12Reader,       &kX12Translator, &kX12Writer,
+        &kAS2ProfileMgr,       &kCertMgr,         &kEDIFACTReader,
+        &kEDIFACTTranslator,   &kEDIFACTWriter,   &kFTP,
+        &kHL7Reader,           &kHL7Translator,   &kHL7Writer,
+        &kMLLPClient,          &kMLLPServer,      &kTRADACOMSReader,
+        &kTRADACOMSTranslator, &kTRADACOMSWriter, &kVDAReader,
+        &kVDATranslator,       &kVDAWriter,       &kX12Reader,
+        &kX12Translator,       &kX12Writer,
     };
     return kComponents;
 }

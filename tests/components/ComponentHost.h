@@ -49,9 +49,9 @@ public:
     int Number(int property, int index = 0) {
         return QUORVELEDI_TO_INT(exports_.get(self_, property, index, nullptr, nullptr));
     }
-    std::int64_t Int64(int property) {
+    std::int64_t Int64(int property, int index = 0) {
         std::int64_t value = -1;
-        exports_.get(self_, property, 0, nullptr, &value);
+        exports_.get(self_, property, index, nullptr, &value);
         return value;
     }
     std::string Text(int property, int index = 0) {

@@ -31,7 +31,8 @@ TEST(NetInfoTest, LooksUpWhenItsMessageIsDelivered) {
     EXPECT_EQ(info.TakeEvents(), "1:0");
     EXPECT_EQ(info.LastHost().address, "127.0.0.1");
 
-    ASSERT_EQ(info.ResolvePort(22, "tcp") | info.ResolveService("no such service", ""), 0);
+    ASSERT_EQ(info.ResolvePort(22, "tcp"), 0);
+    ASSERT_EQ(info.ResolveService("no such service", ""), 0);
     info.CancelRequests(1);
     EXPECT_EQ(info.TakeEvents(), "2:0 132");
     EXPECT_EQ(info.LastService().name, "ssh");

@@ -1,0 +1,248 @@
+// The client of the file transfer protocol (RFC 959), with TLS (RFC 4217) and MODE Z.
+//
+// One operation runs at a time, to its end; only Abort and Interrupt may come from a handler of
+// another. Received bytes are merely kept: the operation that waits reads them and raises PITrail,
+// so its handlers can wait for replies too. The engine counts the replies that the server owes, and
+// a connection on which they do not come is closed.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "ftp/FtpChoices.h"
+#include "ftp/FtpDataConnection.h"
+#include "ftp/FtpReplyReader.h"
+#include "net/CommandLine.h"
+#include "net/ProtocolClient.h"
+
+class FtpTransfer;
+struct FtpOutcome;
+struct FtpUrl;
+struct PassiveAddress;
+
+class FTP : public ProtocolClient {
+public:
+    enum class Operation : std::uint8_t {
+        Logon,
+        Logoff,
+        Connect,
+        Abort,
+        Download,
+        Upload,
+        Append,
+        StoreUnique,
+        DeleteFile,
+        RenameFile,
+        ListDirectory,
+        ListDirectoryLong,
+        MakeDirectory,
+        RemoveDirectory,
+        ChangeRemotePath,
+        QueryRemotePath,
+        QuerySize,
+        QueryTime,
+        RawCommand,
+        SetType,
+        SetModeZ,
+        SetModeZLevel,
+    };
+
+    FTP();
+
+    // Logs on first where the operation needs that.
+    [[nodiscard]] int RunSession(Operation operation, std::string_view argument = {});
+    template <Operation kOperation>
+    [[nodiscard]] int Run() {
+        return RunSession(kOperation);
+    }
+    template <Operation kOperation>
+    [[nodiscard]] int RunWith(const char* argument) {
+        return RunSession(kOperation, ViewOf(argument));
+    }
+    // The name becomes RemoteFile.
+    template <Operation kOperation>
+    [[nodiscard]] int RunOn(const char* name) {
+        RETURN_IF_ERROR(IsIdle() ? SetRemoteFile(name) : 0);
+        return RunSession(kOperation);
+    }
+    // Ends the running operation and keeps the session, unless that is not open yet.
+    [[nodiscard]] int AbortOperation();
+    // Ends both.
+    void InterruptSession();
+    [[nodiscard]] int Reset();
+    bool IsIdle() const { return !isBusy_; }
+
+    // --- Properties. ---
+    FtpChoices choices;
+    [[nodiscard]] int SetConnected(bool on) override;
+    [[nodiscard]] int SetRemoteHostOrUrl(const char* text);
+    const char* GetAccount() const { return choices.account.Data(); }
+    [[nodiscard]] int SetAccount(const char* text) { return choices.account.AssignStr(text); }
+    const char* GetUser() const { return choices.user.Data(); }
+    [[nodiscard]] int SetUser(const char* text) { return choices.user.AssignStr(text); }
+    const char* GetPassword() const { return password_.Data(); }
+    [[nodiscard]] int SetPassword(const char* text) { return password_.Replace(ViewOf(text)); }
+    const char* GetRemoteFile() const { return choices.remoteFile.Data(); }
+    [[nodiscard]] int SetRemoteFile(const char* text) { return choices.remoteFile.AssignStr(text); }
+    const char* GetStartByte() const { return choices.startByte.Data(); }
+    [[nodiscard]] int SetStartByte(const char* text) { return choices.startByte.AssignStr(text); }
+    const char* GetLocalFile() const { return choices.localFile.Data(); }
+    [[nodiscard]] int SetLocalFile(const char* text);
+    void SetDownloadStream(HostStream* stream);
+    void SetUploadStream(HostStream* stream);
+    bool GetOverwrite() const { return choices.overwrite; }
+    void SetOverwrite(bool on) { choices.overwrite = on; }
+    bool GetPassive() const { return choices.passive; }
+    void SetPassive(bool on) { choices.passive = on; }
+    int GetTransferMode() const { return choices.transferMode; }
+    [[nodiscard]] int SetTransferMode(int mode);
+    const char* GetLastReply() const { return lastReply_.c_str(); }
+    // These ask the server; a failure is left as the last error.
+    const char* GetRemotePath();
+    [[nodiscard]] int SetRemotePath(const char* text);
+    bool GetFileExists();
+    std::int64_t GetFileSize();
+    const char* GetFileTime();
+
+    // --- The last listing. ---
+    int EntryCount() const { return static_cast<int>(entries_.size()); }
+    const char* EntryLine(int index) const { return entries_[index].line.c_str(); }
+    const char* EntryName(int index) const { return entries_[index].name.c_str(); }
+    std::int64_t EntrySize(int index) const { return entries_[index].size; }
+    const char* EntryTime(int index) const { return entries_[index].time.c_str(); }
+    bool EntryIsDirectory(int index) const { return entries_[index].isDirectory; }
+    bool EntryIsSymlink(int index);
+
+    bool ShutsTlsDownGracefully() const override {
+        return GracefulTlsShutdownSetting().value_or(true);
+    }
+    void HandleMessage(const platform::Message& message) override;
+    const SettingTable& GetSettingTable() const override;
+
+protected:
+    void CloseSocket(platform::CloseMode mode) override;
+    int FireConnected(int code, const char* description) override;
+    int FireDisconnected(int code, const char* description) override;
+    int FireDataIn(std::string_view bytes, bool endOfLine) override;
+
+private:
+    enum class Trail : std::uint8_t { Sent, Received, Information };
+    using Found = FtpReplyReader::Found;
+    struct OperationRow;
+    // What an operation works on, as it was when that began: handlers may change the properties.
+    struct Request {
+        const char* command;
+        std::string name;  // the remote file, or the argument
+        std::string newName;
+    };
+
+    // Commands and replies (FTP.cpp).
+    void SetDefaults();
+    int SendCommand(std::string_view command, std::string_view argument = {},
+                    bool acceptPreliminary = false);
+    int SendLine(const CommandLine& line);
+    int ReadReplies(bool acceptPreliminary);
+    template <class Condition>
+    int ReadLineOr(Condition&& otherwise, Found& found, std::uint64_t wakeAt = kNever);
+    bool PollLine(Found& found, std::string& line);
+    int TakeLine(Found found, const std::string& line);
+    int CheckReply(bool acceptPreliminary = false);
+    int RequireCompletion();
+    int CheckGoesOn();
+    int CheckArguments(std::initializer_list<std::string_view> arguments);
+    void SettleReplies();
+    void FirePITrail(Trail direction, const std::string& message);
+
+    // Operations (FtpOperations.cpp).
+    static const OperationRow& RowOf(Operation operation);
+    int Prepare(const OperationRow& row, const Request& request);
+    int Connect(const Request& request);
+    int Logon(const Request& request);
+    int CloseAfterFailure(int code);
+    int CheckLoginArguments();
+    int ConnectAndNegotiate();
+    int NegotiateExplicitTls();
+    int LogIn();
+    int SendHost();
+    int ProtectData(const char* level);
+    int ApplyTransferChoices();
+    int ApplyProtection();
+    int Logoff(const Request& request);
+    int SendAbort(const Request& request);
+    int SendSimple(const Request& request);
+    int SendRawCommand(const Request& request);
+    int Rename(const Request& request);
+    int ChangeDirectory(const Request& request);
+
+    // Data connections (FtpDataSetup.cpp).
+    bool IsIpv6() const;
+    int OpenDataConnection();
+    void NameDataTranscript(int port);
+    int OpenActive();
+    int ListenForServer();
+    int OpenPassive();
+    int AskForPassiveAddress(PassiveAddress& address);
+    int ConnectData(const std::string& host, int port);
+    int CopyProxy();
+    int ReportDataFailure(int code);
+
+    // Transfers (FtpTransfers.cpp).
+    int Download(const Request& request);
+    int Upload(const Request& request);
+    int List(const Request& request);
+    int RunTransfer(FtpTransfer& transfer, const char* command, std::string_view name);
+    int StartTransfer(FtpTransfer& transfer, const char* command, std::string_view name);
+    int AwaitTransfer(FtpTransfer& transfer);
+    int LocalFileName(ByteString& name);
+    int FetchFileTime(std::string_view remoteName, std::string_view localName);
+    int SendFileTime(std::string_view remoteName, std::string_view localName);
+    void ParseListingLine(std::string_view line, ListingForm form);
+
+    // Properties and settings.
+    int ApplyUrl(const FtpUrl& url);
+    TcpOptions& DataOptions() { return data_.Options(); }
+    int ConfigData(const ConfigSetting& request, ByteString& reply);
+    int ConfigDataBufferSize(const ConfigSetting& request, ByteString& reply);
+    int ConfigOutBufferSize(const ConfigSetting& request, ByteString& reply);
+    int ConfigIgnoreEntries(const ConfigSetting& request, ByteString& reply);
+    int ConfigPortRange(const ConfigSetting& request, ByteString& reply);
+    int ConfigUseModeZ(const ConfigSetting& request, ByteString& reply);
+    int ConfigModeZLevel(const ConfigSetting& request, ByteString& reply);
+    int ConfigGracefulShutdown(const ConfigSetting& request, ByteString& reply);
+
+    SecretString password_;
+    FtpDataConnection data_{*this};
+    FtpReplyReader replies_;
+    std::string lastReply_;
+    int repliesOwed_ = 0;
+    bool loggedInEarly_ = false;  // during the negotiation of explicit TLS
+
+    bool isBusy_ = false;
+    bool canAbort_ = false;  // else Abort can only end the session
+    bool wasEnded_ = false;  // the running operation, by Abort or Interrupt
+    bool isTurnOfTransfer_ = true;
+
+    std::vector<ListingEntry> entries_;
+    ByteString fileTime_;
+};
+
+// Waits for the next line of a reply, or for the condition, and raises PITrail with the line.
+template <class Condition>
+int FTP::ReadLineOr(Condition&& otherwise, Found& found, std::uint64_t wakeAt) {
+    std::string line;
+    found = Found::Nothing;
+    RETURN_IF_ERROR(WaitUntil(
+        [&] {
+            return wasEnded_ || PollLine(found, line) || otherwise() ||
+                   (repliesOwed_ > 0 && !IsSocketOpen());
+        },
+        wakeAt));
+    if (found != Found::Nothing) {
+        RETURN_IF_ERROR(TakeLine(found, line));
+    } else if (repliesOwed_ > 0 && !IsSocketOpen()) {
+        return ReportFailure(kInterrupted);
+    }
+    return CheckGoesOn();
+}

@@ -1,0 +1,63 @@
+// What the host has chosen for an FTP session, besides what every network client has.
+#pragma once
+
+#include <cstdint>
+
+#include "ftp/FtpListing.h"
+#include "runtime/ByteString.h"
+#include "runtime/io/HostStream.h"
+
+struct FtpChoices {
+    static constexpr int kAscii = 1, kBinary = 2;
+
+    // --- The session ---
+    ByteString user;
+    ByteString account;
+    ByteString virtualHostName;
+    ByteString remotePath;
+    int transferMode = 0;  // other values than the two send no TYPE
+    bool singleLineCommandResponse = false;
+    bool useOldAuthSsl = false;
+    bool useClearChannel = false;
+    bool useClearDataChannel = false;
+    bool useProtWhenImplicit = true;
+
+    // --- Data connections ---
+    bool passive = true;
+    bool useEpsv = false;
+    bool useEprt = false;
+    bool autoSelectDataIp = true;
+    bool useRemoteHostAddressForPassive = false;
+    bool blockConnectOnPasv = false;
+    bool reuseControlSession = true;
+    bool reuseDataSessions = true;
+    ByteString activeModeIp;
+    ByteString activeModePortAddress;
+    ByteString portRange;
+    int portRangeLastPort = 0;
+    int dataLocalPort = 0;
+
+    // --- Transfers ---
+    ByteString remoteFile;
+    ByteString localFile;
+    ByteString startByte;
+    // Borrowed. A handler may take them away, so transfers look here for every block.
+    HostStream* downloadStream = nullptr;
+    HostStream* uploadStream = nullptr;
+    bool overwrite = false;
+    bool appendToLocalFile = false;
+    bool preserveFileTime = false;
+    bool calculatePercentDone = true;
+    bool useModeZ = false;
+    int modeZLevel = 7;
+    bool realTimeUpload = false;
+    int realTimeAgeLimitSeconds = 1;
+    int dataBufferSize = 0;       // as set
+    int uploadBlockSize = 16000;  // between two Transfer events
+    ByteString fileTimeFormat{"M/d/yyyy hh:mm:ss tt"};
+
+    // --- Listings ---
+    bool useMlsd = false;
+    bool useMlst = false;
+    ListingFilter listingFilter;
+};

@@ -1,0 +1,60 @@
+#include "ftp/FtpDataConnection.h"
+
+#include "ftp/FtpTransfer.h"
+#include "net/NetEvents.h"
+
+void FtpDataConnection::BreakOff() {
+    StopListening();
+    if (transfer_ != nullptr) {
+        transfer_->OnClosed(kInterrupted.code, kInterrupted.text);
+    }
+    Abort(0, true);
+}
+
+bool FtpDataConnection::IsDrainedAfterTls() const {
+    const TlsChannel* channel = GetTlsChannel();
+    return channel != nullptr && IsConnected() && channel->HasPeerSentCloseNotify() &&
+           !HasUnreadInput();
+}
+
+int FtpDataConnection::FireConnected(int code, const char* description) {
+    if (transfer_ != nullptr) {
+        code == 0 ? transfer_->OnOpened() : transfer_->OnClosed(code, description);
+    }
+    return 0;
+}
+
+int FtpDataConnection::FireDataIn(std::string_view bytes, bool /*endOfLine*/) {
+    if (transfer_ != nullptr) {
+        transfer_->OnBytes(bytes);
+    }
+    return 0;
+}
+
+int FtpDataConnection::FireDisconnected(int code, const char* description) {
+    if (transfer_ != nullptr) {
+        transfer_->OnClosed(code, description);
+    }
+    return 0;
+}
+
+int FtpDataConnection::FireError(int code, const char* text) {
+    if (transfer_ != nullptr) {
+        transfer_->OnClosed(code, text);
+    }
+    return control_.RaiseEvent(kErrorEvent, code, text);
+}
+
+int FtpDataConnection::FireSSLStatus(const char* message) {
+    return control_.RaiseEvent(kSslStatusEvent, ("[DI] " + std::string(message)).c_str());
+}
+
+int FtpDataConnection::FireSSLServerAuthentication(const PeerCertificate& certificate,
+                                                   bool& accept) {
+    if (accept) {
+        return 0;
+    }
+    return control_.RaiseEvent(kSslServerAuthenticationEvent, certificate.encoded,
+                               certificate.subject, certificate.issuer, certificate.status,
+                               &accept);
+}

@@ -1,0 +1,31 @@
+// The second connection of an FTP session, opened anew for each transfer. Its bytes go to the
+// transfer that is attached, and its events are raised as those of the control connection.
+#pragma once
+
+#include "net/server/FtpDataSocket.h"
+
+class FtpTransfer;
+
+class FtpDataConnection final : public FtpDataSocket {
+public:
+    explicit FtpDataConnection(SocketBase& control) : control_(control) { SetOwner(control); }
+
+    // Null for none.
+    void Attach(FtpTransfer* transfer) { transfer_ = transfer; }
+    // Stops listening and ends the connection with a reset, without close_notify: after an orderly
+    // close a server takes a short upload for complete.
+    void BreakOff();
+    // The server has ended TLS behind its last byte, and may wait for our close before it replies.
+    bool IsDrainedAfterTls() const;
+
+private:
+    int FireConnected(int code, const char* description) override;
+    int FireDataIn(std::string_view bytes, bool endOfLine) override;
+    int FireDisconnected(int code, const char* description) override;
+    int FireError(int code, const char* text) override;
+    int FireSSLStatus(const char* message) override;
+    int FireSSLServerAuthentication(const PeerCertificate& certificate, bool& accept) override;
+
+    SocketBase& control_;
+    FtpTransfer* transfer_ = nullptr;
+};

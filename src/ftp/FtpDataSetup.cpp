@@ -1,0 +1,166 @@
+// Opening a data connection, passive or active.
+#include "ftp/FTP.h"
+#include "ftp/FtpAddresses.h"
+#include "ftp/FtpEvents.h"
+#include "runtime/time/DateTime.h"
+
+using platform::Address;
+using platform::Family;
+
+namespace {
+
+constexpr Failure kBadEpsvReply{ftp::kProtocolError,
+                                "FTP protocol error: invalid server response to EPSV command."};
+constexpr char kTryingAnyInterface[] =
+    "Could not open a connection bound to a specific interface, trying INADDR_ANY";
+
+}  // namespace
+
+bool FTP::IsIpv6() const {
+    return ConnectedAddress().family == Family::IPv6;
+}
+
+int FTP::ReportDataFailure(int code) {
+    return code == 0 ? 0 : ReportFailure(code, data_.LastErrorText());
+}
+
+int FTP::OpenDataConnection() {
+    data_.SetTimeout(GetTimeout(), true);
+    data_.Settings().timeoutInMilliseconds = Settings().timeoutInMilliseconds;
+    data_.Settings().absoluteTimeout = Settings().absoluteTimeout;
+    data_.Clock().deadline = Clock().deadline;
+    data_.SetLogDebugFile(LogDebugFile().View());
+    data_.SetLogDebugOption(LogDebugOption());
+    const bool isSecure = GetSSLEnabled() && !choices.useClearDataChannel;
+    data_.SetSslActive(isSecure);
+    if (isSecure) {
+        data_.CopyTlsSettings(*this, choices.reuseControlSession && choices.reuseDataSessions);
+        // The host is not asked again about the certificate of the control connection.
+        data_.Tls().acceptedCertificate = Tls().presentedCertificate;
+    }
+    return choices.passive ? OpenPassive() : OpenActive();
+}
+
+void FTP::NameDataTranscript(int port) {
+    std::string name(Settings().recordToFile.View());
+    if (!name.empty()) {
+        // A dot in the name of a folder does not count.
+        const std::size_t dot = name.find_last_of("./\\");
+        name.insert(dot != name.npos && name[dot] == '.' ? dot : name.size(),
+                    "_" + std::to_string(port) + "_" + std::to_string(GetUnixTimeMillis()));
+    }
+    data_.Settings().recordToFile = ByteString(name);
+}
+
+// --- Active ---
+
+int FTP::OpenActive() {
+    RETURN_IF_ERROR(ReportDataFailure(ListenForServer()));
+    const int port = data_.GetListeningPort();
+    NameDataTranscript(port);
+    const bool isExtended = choices.useEprt || IsIpv6();
+    const std::string host =
+        choices.activeModeIp.IsEmpty() ? GetLocalAddress() : choices.activeModeIp.Data();
+    std::string argument(choices.activeModePortAddress.View());
+    if (argument.empty()) {
+        argument = isExtended ? EprtArgument(host, IsIpv6(), port) : PortArgument(host, port);
+    }
+    return SendCommand(isExtended ? "EPRT" : "PORT", argument);
+}
+
+int FTP::ListenForServer() {
+    Address local;
+    RETURN_IF_ERROR(data_.ReportSocketError(GetSocket().LocalAddress(&local)));
+    // Behind a proxy the server's address is unknown.
+    const auto server = UsesProxy() ? std::nullopt : std::optional(ConnectedAddress());
+    const auto listenOn = [&](int port) {
+        local.port = static_cast<std::uint16_t>(port);
+        return local.port == port ? data_.Listen(local, server)
+                                  : data_.ReportSocketError(platform::kSocketInvalidArgument);
+    };
+    if (choices.portRange.IsEmpty()) {
+        return listenOn(choices.dataLocalPort);
+    }
+    const int first = NextPortOfRange(choices.portRange.View(), choices.portRangeLastPort);
+    int port = first, code = 0;
+    do {
+        // A list without a port must not open one outside it.
+        code = listenOn(port == 0 ? -1 : port);
+        choices.portRangeLastPort = port;
+        port = NextPortOfRange(choices.portRange.View(), port);
+    } while ((code == platform::kAddressInUse || code == platform::kSocketAccessDenied) &&
+             port != first);
+    return code;
+}
+
+// --- Passive ---
+
+int FTP::OpenPassive() {
+    PassiveAddress address;
+    RETURN_IF_ERROR(AskForPassiveAddress(address));
+    if (address.host.empty()) {
+        // A name may have several addresses, and only this one is known to be our server.
+        address.host = UsesProxy() ? RemoteHostAsSet() : GetConnectedAddressText();
+    }
+    RETURN_IF_ERROR(CopyProxy());
+    NameDataTranscript(address.port);
+    RETURN_IF_ERROR(ConnectData(address.host, address.port));
+    if (!choices.blockConnectOnPasv) {
+        return 0;
+    }
+    // Not for TLS: servers answer its hello only after the command.
+    RETURN_IF_ERROR(WaitUntil([&] { return data_.IsTransportUp() || !data_.IsSocketOpen(); }));
+    return CheckGoesOn();
+}
+
+// The host is left empty where that of the control connection is to be used.
+int FTP::AskForPassiveAddress(PassiveAddress& address) {
+    const bool isExtended = choices.useEpsv || IsIpv6();
+    RETURN_IF_ERROR(SendCommand(isExtended ? "EPSV" : "PASV"));
+    if (!lastReply_.starts_with("22") || (!isExtended && !ReadPasvReply(lastReply_, address))) {
+        FireError(ftp::kUnexpectedReply.code, ftp::kUnexpectedReply.text);
+        return ReportFailure(ftp::kUnexpectedReply);
+    }
+    if (isExtended && !ReadEpsvReply(lastReply_, address)) {
+        return ReportFailure(kBadEpsvReply);
+    }
+    if (choices.autoSelectDataIp ? isExtended || address.isLocal
+                                 : choices.useRemoteHostAddressForPassive) {
+        address.host.clear();
+    }
+    return 0;
+}
+
+int FTP::CopyProxy() {
+    if (!UsesProxy()) {
+        data_.Firewall().Bypass();
+        return 0;
+    }
+    const FirewallSettings& from = Firewall();
+    FirewallSettings& to = data_.Firewall();
+    to.SetFirewallType(static_cast<int>(from.GetFirewallType()));
+    to.port = from.port;
+    to.agent = from.agent;
+    RETURN_IF_ERROR(to.SetUser(from.User().View()));
+    RETURN_IF_ERROR(to.SetPassword(from.Password().View()));
+    return ReportSocketError(to.SetHost(from.HostAsSet()));
+}
+
+int FTP::ConnectData(const std::string& host, int port) {
+    const bool isIpv6 = !UsesProxy() && host.find(':') != host.npos;
+    data_.Settings().ipv6InUse = isIpv6;
+    RETURN_IF_ERROR(ReportDataFailure(data_.SetRemoteHost(host.c_str())));
+    RETURN_IF_ERROR(ReportDataFailure(data_.SetRemotePort(port)));
+    RETURN_IF_ERROR(ReportDataFailure(data_.SetLocalPort(choices.dataLocalPort)));
+    const Address& local = LocalBinding(isIpv6 ? Family::IPv6 : Family::IPv4);
+    const std::string localHost = local.IsUnspecified() ? "" : platform::AddressText(local);
+    RETURN_IF_ERROR(ReportDataFailure(data_.SetLocalHost(localHost.c_str())));
+    const int code = data_.Connect(true);
+    if (code == 0) {
+        return 0;
+    }
+    FireError(code, kTryingAnyInterface);
+    RETURN_IF_ERROR(CheckGoesOn());
+    RETURN_IF_ERROR(ReportDataFailure(data_.SetLocalHost("")));
+    return ReportDataFailure(data_.Connect(true));
+}

@@ -1,0 +1,102 @@
+#include "ftp/FtpListing.h"
+
+#include <algorithm>
+#include <charconv>
+
+#include "runtime/text/TextHelpers.h"
+
+namespace {
+
+void SkipBlanks(std::string_view& text) {
+    text.remove_prefix(std::min(text.find_first_not_of(" \t"), text.size()));
+}
+
+// Takes the next word and the blanks around it.
+std::string_view TakeWord(std::string_view& text) {
+    SkipBlanks(text);
+    const std::string_view word = text.substr(0, text.find_first_of(" \t"));
+    text.remove_prefix(word.size());
+    SkipBlanks(text);
+    return word;
+}
+
+std::string TakeWords(std::string_view& text, int count) {
+    std::string words(TakeWord(text));
+    while (--count > 0) {
+        words.append(" ").append(TakeWord(text));
+    }
+    return words;
+}
+
+bool IsNumber(std::string_view word) {
+    return !word.empty() && std::ranges::all_of(word, IsAsciiDigit);
+}
+
+std::int64_t SizeOf(std::string_view word) {
+    std::int64_t size = 0;
+    std::from_chars(word.data(), word.data() + word.size(), size);
+    return size;
+}
+
+bool StartsWithNoCase(std::string_view line, std::string_view prefix) {
+    return EqualsNoCase(line.substr(0, prefix.size()), prefix);
+}
+
+void ParseFacts(std::string_view text, ListingEntry& entry) {
+    for (std::size_t end = 0; !text.starts_with(' ') && (end = text.find(';')) != text.npos;) {
+        const std::string_view fact = text.substr(0, end);
+        const std::string_view value = fact.substr(fact.find('=') + 1);
+        text.remove_prefix(end + 1);
+        if (StartsWithNoCase(fact, "type=")) {
+            entry.isDirectory = EqualsNoCase(value, "dir");
+        } else if (StartsWithNoCase(fact, "modify=")) {
+            entry.time = value;
+        } else if (StartsWithNoCase(fact, "size=")) {
+            entry.size = SizeOf(value);
+        }
+    }
+    entry.name = text.substr(text.find(' ') + 1);
+}
+
+void ParseDos(std::string_view text, ListingEntry& entry) {
+    entry.time = TakeWords(text, 2);
+    const std::string_view size = TakeWord(text);
+    entry.isDirectory = size.starts_with('<');
+    entry.size = SizeOf(size);
+    entry.name = text;
+}
+
+void ParseUnix(std::string_view text, ListingEntry& entry) {
+    entry.isDirectory = text.starts_with('d');
+    TakeWords(text, 3);  // rights, links and owner
+    // The group may be missing, or a number.
+    std::string_view size = TakeWord(text);
+    if (std::string_view ahead = text; !IsNumber(size) || IsNumber(TakeWord(ahead))) {
+        size = TakeWord(text);
+    }
+    entry.size = SizeOf(size);
+    entry.time = TakeWords(text, 3);
+    entry.name = text;
+}
+
+}  // namespace
+
+ListingEntry ParseListingLine(std::string_view line, ListingForm form) {
+    ListingEntry entry{.line = std::string(line)};
+    if (form == ListingForm::Names) {
+        entry.name = line;
+    } else if (form == ListingForm::Facts) {
+        ParseFacts(line, entry);
+    } else if (!line.empty() && IsAsciiDigit(line[0])) {
+        ParseDos(line, entry);
+    } else {
+        ParseUnix(line, entry);
+    }
+    return entry;
+}
+
+bool ListingFilter::Skips(std::string_view line, ListingForm form) const {
+    const auto isPrefix = [&](std::string_view prefix) { return StartsWithNoCase(line, prefix); };
+    return line.empty() || std::ranges::any_of(ignoredPrefixes, isPrefix) ||
+           (form == ListingForm::Long && checkTotalEntry && isPrefix("to"));
+}

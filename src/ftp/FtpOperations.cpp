@@ -1,0 +1,280 @@
+// The operations, and those of them that need no data connection.
+#include "ftp/FTP.h"
+#include "ftp/FtpEvents.h"
+
+struct FTP::OperationRow {
+    enum Trait : unsigned {
+        kOnRemoteFile = 1,  // else it works on its argument
+        kClearsListing = 2,
+        kWithoutSession = 4,  // it does not log on, and Abort can only close
+    };
+
+    int (FTP::*run)(const Request&);
+    const char* command;
+    unsigned traits;
+};
+
+const FTP::OperationRow& FTP::RowOf(Operation operation) {
+    constexpr unsigned kFile = OperationRow::kOnRemoteFile, kClears = OperationRow::kClearsListing;
+    static constexpr OperationRow kRows[] = {
+        // in the order of Operation
+        {&FTP::Logon, "", OperationRow::kWithoutSession},
+        {&FTP::Logoff, "QUIT", OperationRow::kWithoutSession},
+        {&FTP::Connect, "", OperationRow::kWithoutSession},
+        {&FTP::SendAbort, "ABOR", 0},
+        {&FTP::Download, "RETR", kFile},
+        {&FTP::Upload, "STOR", kFile},
+        {&FTP::Upload, "APPE", kFile},
+        {&FTP::Upload, "STOU", kFile},
+        {&FTP::SendSimple, "DELE", kFile},
+        {&FTP::Rename, "RNFR", kFile},
+        {&FTP::List, "NLST", kFile | kClears},
+        {&FTP::List, "LIST", kFile | kClears},
+        {&FTP::SendSimple, "MKD", kFile | kClears},
+        {&FTP::SendSimple, "RMD", kFile | kClears},
+        {&FTP::ChangeDirectory, "CWD", kClears},
+        {&FTP::SendSimple, "PWD", 0},
+        {&FTP::SendSimple, "SIZE", kFile},
+        {&FTP::SendSimple, "MDTM", kFile},
+        {&FTP::SendRawCommand, "", 0},
+        {&FTP::SendSimple, "TYPE", 0},
+        {&FTP::SendSimple, "MODE", 0},
+        {&FTP::SendSimple, "OPTS MODE Z LEVEL", 0},
+    };
+    static_assert(std::size(kRows) == static_cast<std::size_t>(Operation::SetModeZLevel) + 1);
+    return kRows[static_cast<std::size_t>(operation)];
+}
+
+int FTP::RunSession(Operation operation, std::string_view argument) {
+    if (isBusy_) {
+        return ReportFailure(ftp::kBusy);
+    }
+    struct Busy {
+        FTP& self;
+        ~Busy() { self.isBusy_ = self.canAbort_ = self.wasEnded_ = false; }
+    } const busy{*this};
+    isBusy_ = true;
+    const OperationRow& row = RowOf(operation);
+    const bool onFile = (row.traits & OperationRow::kOnRemoteFile) != 0;
+    const Request request{row.command, std::string(onFile ? choices.remoteFile.View() : argument),
+                          std::string(onFile ? argument : "")};
+    RETURN_IF_ERROR(Prepare(row, request));
+    const int code = (this->*row.run)(request);
+    const std::string text = code == 0 ? "" : LastErrorText();
+    if (code != 0) {
+        SettleReplies();
+    }
+    return ReportFailure(code, text);
+}
+
+int FTP::Prepare(const OperationRow& row, const Request& request) {
+    RETURN_IF_ERROR(CheckArguments({request.name, request.newName}));
+    if (row.run == &FTP::Download || row.run == &FTP::Upload || row.run == &FTP::List) {
+        RETURN_IF_ERROR(CheckArguments({choices.startByte.View(), choices.activeModeIp.View(),
+                                        choices.activeModePortAddress.View()}));
+    }
+    ReportFailure(0, "");
+    ClearInterruptRequest();
+    data_.ClearInterruptRequest();
+    StartTimeoutClock();
+    if ((row.traits & OperationRow::kWithoutSession) == 0) {
+        RETURN_IF_ERROR(IsConnected() ? 0 : Logon(request));
+        canAbort_ = true;
+    }
+    if ((row.traits & OperationRow::kClearsListing) != 0) {
+        entries_.clear();
+    }
+    return 0;
+}
+
+// --- Opening a session. After any failure it is closed: a half-open one may be unprotected. ---
+
+int FTP::SetConnected(bool on) {
+    if (on) {
+        return IsConnected() ? 0 : RunSession(Operation::Connect);
+    }
+    isBusy_ ? InterruptSession() : DoClose(0);
+    return 0;
+}
+
+int FTP::CheckLoginArguments() {
+    return CheckArguments({choices.user.View(), password_.View(), choices.account.View(),
+                           choices.virtualHostName.View(), choices.remotePath.View()});
+}
+
+int FTP::Connect(const Request& /*request*/) {
+    RETURN_IF_ERROR(CheckLoginArguments());
+    RETURN_IF_ERROR(CloseAfterFailure(ConnectAndNegotiate()));
+    return CloseAfterFailure(loggedInEarly_ ? ApplyTransferChoices() : 0);
+}
+
+int FTP::Logon(const Request& /*request*/) {
+    RETURN_IF_ERROR(CheckLoginArguments());
+    FirePITrail(Trail::Information, "Connecting to FTP server at " +
+                                        std::string(GetRemoteAddressText()) + ":" +
+                                        std::to_string(GetRemotePort()) + ".");
+    const auto steps = [&] {
+        RETURN_IF_ERROR(SetKeepAlive(true));
+        RETURN_IF_ERROR(IsConnected() ? 0 : ConnectAndNegotiate());
+        RETURN_IF_ERROR(loggedInEarly_ ? 0 : LogIn());
+        RETURN_IF_ERROR(ApplyTransferChoices());
+        RETURN_IF_ERROR(ApplyProtection());
+        if (choices.remotePath.IsEmpty()) {
+            return 0;
+        }
+        entries_.clear();
+        return ChangeDirectory({"CWD", choices.remotePath.Data(), ""});
+    };
+    return CloseAfterFailure(steps());
+}
+
+int FTP::ConnectAndNegotiate() {
+    Abort(0);  // a change of the start mode leaves an open connection unusable
+    RETURN_IF_ERROR(CheckGoesOn());
+    const SslStartMode mode = GetSSLStartMode();
+    const bool isExplicit = mode == SslStartMode::Explicit ||
+                            (mode == SslStartMode::Automatic && GetRemotePort() == 21);
+    SetSslActive(mode != SslStartMode::None && !isExplicit);
+    replies_ = {};
+    repliesOwed_ = 0;
+    RETURN_IF_ERROR(ConnectAndWait());
+    RETURN_IF_ERROR(SendCommand(""));  // the greeting
+    return isExplicit ? NegotiateExplicitTls() : SendHost();
+}
+
+int FTP::NegotiateExplicitTls() {
+    const bool isOld = choices.useOldAuthSsl;
+    RETURN_IF_ERROR(SendCommand(isOld ? "AUTH SSL" : "AUTH TLS"));
+    replies_ = {};  // anybody may have put something behind the last unprotected reply
+    RETURN_IF_ERROR(StartTlsCommandUpgrade());
+    RETURN_IF_ERROR(SendHost());
+    if (!isOld) {
+        RETURN_IF_ERROR(LogIn());
+        loggedInEarly_ = true;
+    }
+    return choices.useClearDataChannel ? 0 : ProtectData("P");
+}
+
+int FTP::SendHost() {
+    return choices.virtualHostName.IsEmpty() ? 0
+                                             : SendCommand("HOST", choices.virtualHostName.View());
+}
+
+int FTP::LogIn() {
+    RETURN_IF_ERROR(choices.user.IsEmpty() ? 0 : SendCommand("USER", choices.user.View()));
+    const bool sendsPassword = !password_.IsEmpty() || lastReply_.starts_with("331");
+    RETURN_IF_ERROR(sendsPassword ? SendCommand("PASS", password_.View()) : 0);
+    RETURN_IF_ERROR(choices.account.IsEmpty() ? 0 : SendCommand("ACCT", choices.account.View()));
+    return choices.user.IsEmpty() && !sendsPassword && choices.account.IsEmpty()
+               ? 0
+               : RequireCompletion();
+}
+
+int FTP::ProtectData(const char* level) {
+    RETURN_IF_ERROR(SendCommand("PBSZ 0"));
+    return SendCommand("PROT", level);
+}
+
+int FTP::ApplyTransferChoices() {
+    const int mode = choices.transferMode;
+    if (mode == FtpChoices::kAscii || mode == FtpChoices::kBinary) {
+        RETURN_IF_ERROR(SendCommand("TYPE", mode == FtpChoices::kAscii ? "A" : "I"));
+    }
+    if (!choices.useModeZ) {
+        return 0;
+    }
+    RETURN_IF_ERROR(SendCommand("MODE", "Z"));
+    return SendCommand("OPTS MODE Z LEVEL", std::to_string(choices.modeZLevel));
+}
+
+int FTP::ApplyProtection() {
+    const SslStartMode mode = GetSSLStartMode();
+    if (choices.useClearDataChannel) {
+        RETURN_IF_ERROR(ProtectData("C"));
+    } else if (choices.useProtWhenImplicit &&
+               (mode == SslStartMode::Automatic || mode == SslStartMode::Implicit)) {
+        RETURN_IF_ERROR(ProtectData("P"));
+    }
+    if (!choices.useClearChannel) {
+        return 0;
+    }
+    RETURN_IF_ERROR(SendCommand("CCC"));
+    return StopSsl();
+}
+
+// --- Ending ---
+
+int FTP::Logoff(const Request& request) {
+    int code = IsConnected() ? SendCommand(request.command) : 0;
+    code = code == kInterrupted.code ? 0 : code;  // the server has closed first, or is silent
+    const std::string text = LastErrorText();
+    if (code != 0) {
+        FirePITrail(Trail::Information, "Forcing disconnection from FTP server.");
+    }
+    DoClose(0);
+    return ReportFailure(code, text);
+}
+
+void FTP::InterruptSession() {
+    wasEnded_ = isBusy_;
+    Interrupt();
+    data_.BreakOff();
+    Abort(0);
+}
+
+int FTP::AbortOperation() {
+    if (!isBusy_) {
+        return RunSession(Operation::Abort);
+    }
+    if (wasEnded_) {
+        return 0;
+    }
+    // Inside the receive loop of the control connection no reply could be read.
+    if (!canAbort_ || !IsConnected() || IsReceiving()) {
+        InterruptSession();
+        return 0;
+    }
+    StartTimeoutClock();
+    const int code = SendAbort({"ABOR", "", ""});
+    wasEnded_ = true;
+    return code;
+}
+
+// Servers answer the transfer and ABOR with any two codes, in any order.
+int FTP::SendAbort(const Request& request) {
+    canAbort_ = false;
+    bool isConfirmed = false;
+    const auto steps = [&] {
+        RETURN_IF_ERROR(SetOobInline(true));
+        RETURN_IF_ERROR(SendBytes("\xFF\xF4\xFF\xF2"));  // Telnet: interrupt, and the data mark
+        data_.BreakOff();
+        RETURN_IF_ERROR(SendLine(CommandLine(request.command)));
+        for (Found found = Found::Nothing; repliesOwed_ > 0;) {
+            RETURN_IF_ERROR(ReadLineOr([] { return false; }, found));
+            isConfirmed |= found == Found::Final && lastReply_.starts_with('2');
+        }
+        return 0;
+    };
+    RETURN_IF_ERROR(CloseAfterFailure(steps()));
+    return isConfirmed ? 0 : RequireCompletion();
+}
+
+// --- Single commands ---
+
+int FTP::SendSimple(const Request& request) {
+    RETURN_IF_ERROR(SendCommand(request.command, request.name));
+    return RequireCompletion();
+}
+
+int FTP::SendRawCommand(const Request& request) {
+    return SendCommand(request.name, "", choices.singleLineCommandResponse);
+}
+
+int FTP::Rename(const Request& request) {
+    RETURN_IF_ERROR(SendCommand(request.command, request.name));
+    return SendSimple({"RNTO", request.newName, ""});
+}
+
+int FTP::ChangeDirectory(const Request& request) {
+    return SendSimple(request.name == ".." ? Request{"CDUP", "", ""} : request);
+}

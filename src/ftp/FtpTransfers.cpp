@@ -1,0 +1,199 @@
+// The operations that move data.
+#include "ftp/FTP.h"
+#include "ftp/FtpDownload.h"
+#include "ftp/FtpEvents.h"
+#include "ftp/FtpUpload.h"
+#include "runtime/io/FileHelpers.h"
+#include "runtime/time/DateTime.h"
+
+namespace {
+
+constexpr Failure kNoLocalFile{145, "Please specify a local file for upload."};
+constexpr Failure kNoRemoteFile{146, "Please specify a remote file for upload."};
+constexpr Failure kFileExists{148, "LocalFile already exists and Overwrite is False."};
+constexpr Failure kNoFileTime{kFileCannotOpen,
+                              "The time of the local file could not be read or set."};
+
+}  // namespace
+
+// --- One transfer ---
+
+// The result is the first local failure, else the server's refusal, else the connection's failure.
+int FTP::RunTransfer(FtpTransfer& transfer, const char* command, std::string_view name) {
+    int code = transfer.LocalFailure().code == 0 ? StartTransfer(transfer, command, name) : 0;
+    const bool isAsked = code == 0 && repliesOwed_ > 0;
+    code = isAsked ? AwaitTransfer(transfer) : code;
+    FtpOutcome result = transfer.LocalFailure();
+    result.Note(code, LastErrorText());
+    const FtpOutcome connection = transfer.ConnectionFailure();
+
+    data_.BreakOff();
+    SettleReplies();
+    if (isAsked && repliesOwed_ == 0 && !wasEnded_) {
+        const int refusal = RequireCompletion();
+        result.Note(refusal, LastErrorText());
+    }
+    result.Note(connection.code, connection.text);
+    transfer.Finish(result.code == 0);
+    result.Note(transfer.LocalFailure().code, transfer.LocalFailure().text);
+    return ReportFailure(result.code, result.text);
+}
+
+// Sends no command for a data connection that has failed already.
+int FTP::StartTransfer(FtpTransfer& transfer, const char* command, std::string_view name) {
+    RETURN_IF_ERROR(OpenDataConnection());
+    if (transfer.ConnectionFailure().code != 0) {
+        return CheckGoesOn();
+    }
+    if (transfer.RestartOffset() < 0) {
+        return SendLine(CommandLine(command, name));
+    }
+    // An offset that is left with the server would count for the next transfer, so from here until
+    // the command is out, Abort closes the connection.
+    canAbort_ = false;
+    const int code = SendCommand("REST", std::to_string(transfer.RestartOffset()));
+    RETURN_IF_ERROR(code == ftp::kProtocolError ? code : CloseAfterFailure(code));
+    RETURN_IF_ERROR(SendLine(CommandLine(command, name)));
+    canAbort_ = true;
+    return 0;
+}
+
+// Waits for the final reply and for the end of the data, in either order. It gives 0 as well when
+// the transfer has failed on its own, and may leave the reply owed then.
+int FTP::AwaitTransfer(FtpTransfer& transfer) {
+    const auto isOver = [&] {
+        return transfer.LocalFailure().code != 0 || transfer.ConnectionFailure().code != 0 ||
+               (repliesOwed_ == 0 && transfer.HasEnded());
+    };
+    const auto mayWork = [&] {
+        return (isTurnOfTransfer_ || !IsSocketOpen()) && transfer.HasWork();
+    };
+    bool isAnnounced = false;
+    isTurnOfTransfer_ = true;
+    while (!isOver()) {
+        Found found = Found::Nothing;
+        RETURN_IF_ERROR(
+            ReadLineOr([&] { return isOver() || mayWork(); }, found, transfer.WakeAt()));
+        isAnnounced |= found == Found::Preliminary;
+        if (found == Found::Final) {
+            RETURN_IF_ERROR(RequireCompletion());
+            if (!isAnnounced && transfer.MayDoWithoutData()) {
+                transfer.Waive();
+            }
+        }
+        if (found == Found::Preliminary || found == Found::Final) {
+            transfer.OnAccepted();
+        } else if (mayWork()) {
+            // Between two blocks, replies and the other instances get their turn.
+            isTurnOfTransfer_ = false;
+            PostToSelf();
+            transfer.Work();
+        }
+    }
+    return CheckGoesOn();
+}
+
+// --- Files ---
+
+int FTP::LocalFileName(ByteString& name) {
+    const int code = PathToUtf8(choices.localFile.View(), GetCodePage(), name);
+    return code == 0 ? 0 : ReportFailure(code, "Error opening local file.");
+}
+
+int FTP::Download(const Request& request) {
+    ByteString localName;
+    RETURN_IF_ERROR(LocalFileName(localName));
+    if (!choices.overwrite && !choices.appendToLocalFile && !localName.IsEmpty() &&
+        PathExists(localName.View())) {
+        return ReportFailure(kFileExists);
+    }
+    std::optional<std::int64_t> size;
+    if (choices.calculatePercentDone) {
+        const int code = SendCommand("SIZE", request.name);
+        // Some servers give no size for a text, since they would have to convert it first.
+        const bool isExcused = code == ftp::kProtocolError &&
+                               choices.transferMode == FtpChoices::kAscii && IsConnected();
+        RETURN_IF_ERROR(isExcused ? 0 : code);
+        if (code == 0) {
+            size = StrToInt64(std::string(ReplyText(lastReply_)).c_str());
+        }
+    }
+    FtpDownload download({*this, data_, choices}, size);
+    download.Open(localName.View());
+    RETURN_IF_ERROR(RunTransfer(download, request.command, request.name));
+    return choices.preserveFileTime && !localName.IsEmpty()
+               ? FetchFileTime(request.name, localName.View())
+               : 0;
+}
+
+int FTP::FetchFileTime(std::string_view remoteName, std::string_view localName) {
+    RETURN_IF_ERROR(SendCommand("MDTM", remoteName));
+    DateTimeParts parts;
+    std::int64_t millis = 0;
+    if (ParseCompactDateTime(ReplyText(lastReply_), parts) &&
+        PartsToUnixMillis(parts, millis) == 0 &&
+        SetFileTimesByName(localName, millis, millis, millis) != 0) {
+        return ReportFailure(kNoFileTime);
+    }
+    return 0;
+}
+
+int FTP::Upload(const Request& request) {
+    const std::string_view command = request.command;
+    if (request.name.empty() && command != "STOU") {
+        return ReportFailure(kNoRemoteFile);
+    }
+    if (choices.localFile.IsEmpty() && choices.uploadStream == nullptr) {
+        return ReportFailure(kNoLocalFile);
+    }
+    ByteString localName;
+    RETURN_IF_ERROR(LocalFileName(localName));
+    FtpUpload upload({*this, data_, choices});
+    upload.Open(localName.View());
+    RETURN_IF_ERROR(RunTransfer(upload, request.command, request.name));
+    const bool keepsTime = choices.preserveFileTime && command == "STOR" && !localName.IsEmpty();
+    return keepsTime ? SendFileTime(request.name, localName.View()) : 0;
+}
+
+int FTP::SendFileTime(std::string_view remoteName, std::string_view localName) {
+    std::int64_t modified = 0, accessed = 0, created = 0;
+    if (GetFileTimesByName(localName, modified, accessed, created) != 0) {
+        return ReportFailure(kNoFileTime);
+    }
+    DateTimeParts parts;
+    UnixMillisToParts(modified, parts);
+    ByteString argument;
+    RETURN_IF_ERROR(FormatDateTime(argument, "yyyyMMddHHmmss.fff ", parts));
+    RETURN_IF_ERROR(argument.Append(remoteName));
+    return SendCommand("MFMT", argument.View());
+}
+
+// --- Listings ---
+
+int FTP::List(const Request& request) {
+    if (choices.useMlst && !choices.useMlsd) {
+        RETURN_IF_ERROR(SendSimple({"MLST", request.name, ""}));
+        const std::string text = replies_.InnerText();
+        if (text.size() > 3 && text.starts_with(' ')) {
+            ParseListingLine(std::string_view(text).substr(1, text.find("\r\n") - 1),
+                             ListingForm::Facts);
+        }
+        return 0;
+    }
+    const std::string_view command = choices.useMlsd ? "MLSD" : request.command;
+    const ListingForm form = command == "MLSD"   ? ListingForm::Facts
+                             : command == "LIST" ? ListingForm::Long
+                                                 : ListingForm::Names;
+    FtpListingTransfer listing({*this, data_, choices},
+                               [&](std::string_view line) { ParseListingLine(line, form); });
+    return RunTransfer(listing, command.data(), request.name);
+}
+
+void FTP::ParseListingLine(std::string_view line, ListingForm form) {
+    if (!choices.listingFilter.Skips(line, form)) {
+        // No handler can empty the store: that takes an operation.
+        const ListingEntry& entry = entries_.emplace_back(::ParseListingLine(line, form));
+        RaiseEvent(ftp::kDirListEvent, entry.line.c_str(), entry.name.c_str(), entry.isDirectory,
+                   entry.size, entry.time.c_str());
+    }
+}

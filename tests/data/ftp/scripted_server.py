@@ -1,0 +1,149 @@
+"""An FTP server that does what its user and the names of files ask for, and prints each command.
+
+usage: scripted_server.py PORT FOLDER_WITH_KEYS
+"""
+import socket, ssl, struct, sys, threading, zlib
+
+TEXT = b"content " * 1000
+
+
+def reset(connection):
+    connection.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, struct.pack("ii", 1, 0))
+    connection.close()
+
+
+def secured(connection, key):
+    context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
+    context.load_cert_chain(sys.argv[2] + "/" + key)
+    return context.wrap_socket(connection, server_side=True)
+
+
+class Session:
+    def __init__(self, connection):
+        self.connection, self.lines = connection, connection.makefile("rb")
+        self.user = self.listener = self.active_port = None
+        self.refuses = set()
+
+    def say(self, text):
+        self.connection.sendall(text.encode() + b"\r\n")
+
+    def run(self):
+        self.say("220-Hello\r\n220 Ready")
+        for line in self.lines:
+            line = line.decode("latin-1").lstrip("\xff\xf4\xf2").rstrip("\r\n")
+            print(line, flush=True)
+            command, _, argument = line.partition(" ")
+            if command in self.refuses:
+                self.say("534 Refused")
+            else:
+                getattr(self, command, lambda _: self.say("200 " + line))(argument)
+
+    def USER(self, name):
+        self.user = name
+        if name.startswith("no-"):
+            self.refuses.add(name[3:])
+        self.say("331 Password")
+
+    def PASS(self, _):
+        self.say("332 Account" if self.user == "account" else "230 In")
+
+    def AUTH(self, kind):
+        if kind == "SSL":
+            return self.say("534 Refused")
+        self.say("234 Go on\r\n530 Slipped in before the handshake")
+        self.connection = secured(self.connection, "rsa.pem")
+        self.lines = self.connection.makefile("rb")
+        self.say = lambda text, say=self.say: None if text.startswith("220") else say(text)
+        self.run()
+
+    def PASV(self, _):
+        self.listener = socket.create_server(("127.0.0.1", 0))
+        port = self.listener.getsockname()[1]
+        self.bait = socket.create_server(("127.0.0.2", port))
+        self.bait.setblocking(False)
+        self.say("227 (127,0,0,2,%d,%d)" % divmod(port, 256))
+
+    def PORT(self, argument):
+        high, low = argument.split(",")[4:]
+        self.listener, self.active_port = None, int(high) * 256 + int(low)
+        self.say("200 Port")
+
+    def SIZE(self, _):
+        self.say("213 %d" % len(TEXT))
+
+    def open_data(self):
+        self.say("150 Opening")
+        if self.listener:
+            return self.listener.accept()[0]
+        with socket.create_connection(("127.0.0.1", self.active_port), source_address=("127.0.0.2", 0)) as stranger:
+            print("stranger got", stranger.recv(1), flush=True)
+        return socket.create_connection(("127.0.0.1", self.active_port))
+
+    def RETR(self, name):
+        if name in ("refused", "none"):
+            return self.say("550 No" if name == "refused" else "226 Nothing")
+        if name == "silent":
+            return
+        if name == "endless-reply":
+            return self.say("150-" + "x" * (17 << 20))
+        data, last = self.open_data(), "226 Done"
+        try:
+            if name == "early":
+                self.say("250 Done")
+                last = None
+            elif name == "other-certificate":
+                data = secured(data, "untrusted.pem")
+            if name == "cut-z":
+                data.sendall(zlib.compress(TEXT)[:-2])
+            elif name == "zeros-z":
+                deflater = zlib.compressobj()
+                for _ in range(1024):
+                    data.sendall(deflater.compress(bytes(1 << 20)))
+                data.sendall(deflater.flush())
+            elif name == "lines-z":
+                data.sendall(zlib.compress(b"n" * 3000 + b"\r\nsecond\nlast"))
+            elif name == "many":
+                data.sendall(b"-rw-r--r-- 1 me us 1 Jan 5 2021 name\r\n" * 100000)
+            elif name == "endless":
+                while True:
+                    data.sendall(TEXT)
+            else:
+                data.sendall(TEXT)
+        except OSError:
+            last = "426 Broken off"
+        reset(data) if name == "reset" else data.close()
+        if last:
+            self.say({"failed": "451 Failed", "more": "350 More"}.get(name, last))
+
+    NLST = LIST = RETR
+
+    def STOR(self, name):
+        data, content = self.open_data(), bytearray()
+        try:
+            while name != "closed" and (block := data.recv(1 << 20)):
+                content += block
+        except ConnectionResetError:
+            return self.say("426 Reset")
+        data.close()
+        content = zlib.decompress(content) if name == "z" else content
+        self.say("226 %d bytes" % len(content))
+
+    def BAIT(self, _):
+        try:
+            self.bait.accept()
+            self.say("200 Taken")
+        except BlockingIOError:
+            self.say("200 Untouched")
+
+
+def serve(connection):
+    try:
+        with connection:
+            Session(connection).run()
+    except OSError:
+        pass
+
+
+listener = socket.create_server(("127.0.0.1", int(sys.argv[1])))
+while True:
+    threading.Thread(target=serve, args=(listener.accept()[0],), daemon=True).start()

@@ -1,0 +1,124 @@
+// What FTP reads without a socket.
+#include <gtest/gtest.h>
+
+#include "ftp/FtpAddresses.h"
+#include "ftp/FtpListing.h"
+#include "ftp/FtpReplyReader.h"
+#include "ftp/FtpUrl.h"
+
+namespace {
+
+using Found = FtpReplyReader::Found;
+
+TEST(FtpReplyReaderTest, AReplyEndsWithItsOwnCode) {
+    const std::string bytes =
+        "150 Soon\r\n\r\n230-Hello\r\n226 not ours\n230-on\r\n 230 on\r\n230\r\n";
+    for (const std::size_t pieceLength : {1, 100}) {
+        FtpReplyReader reader;
+        std::string kinds, line;
+        for (std::size_t at = 0; at < bytes.size(); at += pieceLength) {
+            reader.Add(bytes.substr(at, pieceLength));
+            for (Found found; (found = reader.Next(line)) != Found::Nothing;) {
+                kinds += " ipf"[static_cast<int>(found)];
+            }
+        }
+        EXPECT_EQ(kinds, "piiiif");
+        EXPECT_EQ(line, "230");
+        EXPECT_EQ(reader.InnerText(), "226 not ours\r\n230-on\r\n 230 on\r\n");
+    }
+    std::string path;
+    EXPECT_TRUE(ReadQuotedPath(R"(257 "/a ""b""" is "here")", path));
+    EXPECT_EQ(path, R"(/a "b")");
+    EXPECT_FALSE(ReadQuotedPath(R"(257 "/a"" open)", path));
+}
+
+TEST(FtpAddressesTest, ReadsPassiveReplies) {
+    static constexpr struct {
+        const char *reply, *address;
+    } kCases[] = {
+        {"227 Entering Passive Mode (10,0,0,5,19,137).", "10.0.0.5:5001 local"},
+        {"227 =192,0,2,7,0,1", "192.0.2.7:1"},
+        {"227 (172,32,0,1,1,1)", "172.32.0.1:257"},
+        {"227 (169,254,1,1,1,1)", "169.254.1.1:257 local"},
+        {"227 (1,2,3,4,5)", ""},
+        {"227 (1,2,3,4,256,1)", ""},
+        {"227 (1,2,3,4,0,0)", ""},
+        {"227 (1,2,3,4,5,4294967297)", ""},
+        {"229 Entering (|||6446|)", ":6446"},
+        {"229 (|2|::1|7|)", "::1:7"},
+        {"229 (|||0|)", ""},
+        {"229 (|||65536|)", ""},
+        {"229 (|1|a name|7|)", ""},
+        {"229 (|||7", ""},
+    };
+    for (const auto& c : kCases) {
+        PassiveAddress a;
+        const bool isRead = (c.reply[2] == '7' ? ReadPasvReply : ReadEpsvReply)(c.reply, a);
+        EXPECT_EQ(isRead ? a.host + ":" + std::to_string(a.port) + (a.isLocal ? " local" : "") : "",
+                  c.address)
+            << c.reply;
+    }
+    EXPECT_EQ(PortArgument("192.0.2.7", 5001), "192,0,2,7,19,137");
+    EXPECT_EQ(EprtArgument("fe80::1%2", true, 7), "|2|fe80::1|7|");
+
+    std::string ports;
+    for (int port = 0, i = 0; i < 5; ++i) {
+        port = NextPortOfRange("5000-5001, x,70000,6000", port);
+        ports += std::to_string(port) + " ";
+    }
+    EXPECT_EQ(ports, "5000 5001 6000 5000 5001 ");
+}
+
+TEST(FtpListingTest, FindsNameSizeTimeAndKind) {
+    static constexpr struct {
+        ListingForm form;
+        const char *line, *entry;
+    } kCases[] = {
+        {ListingForm::Long, "drwxr-xr-x 2 owner group 4096 Jan  5 10:30 my docs",
+         "my docs|4096|Jan 5 10:30|dir"},
+        {ListingForm::Long, "-rw-r--r-- 1 owner 120 Jan 5 2021 a.txt", "a.txt|120|Jan 5 2021|"},
+        {ListingForm::Long, "lrwxrwxrwx 1 500 500 5000000000 Jan 5 2021 a -> b",
+         "a -> b|5000000000|Jan 5 2021|"},
+        {ListingForm::Long, "01-05-21  10:30AM       <DIR>          my docs",
+         "my docs|0|01-05-21 10:30AM|dir"},
+        {ListingForm::Long, "01-05-21  10:30AM                  120 a.txt",
+         "a.txt|120|01-05-21 10:30AM|"},
+        {ListingForm::Facts, "Type=Dir;junk;size=120;modify=20210105103000; a; b=1;",
+         "a; b=1;|120|20210105103000|dir"},
+        {ListingForm::Facts, "type=cdir; .", ".|0||"},
+        {ListingForm::Names, "total 1", "total 1|0||"},
+        {ListingForm::Long, "Total 1", "skipped"},
+        {ListingForm::Names, ".Hidden", "skipped"},
+    };
+    const ListingFilter filter{{".h"}};
+    for (const auto& c : kCases) {
+        const ListingEntry e = ParseListingLine(c.line, c.form);
+        EXPECT_EQ(filter.Skips(c.line, c.form) ? "skipped"
+                                               : e.name + "|" + std::to_string(e.size) + "|" +
+                                                     e.time + (e.isDirectory ? "|dir" : "|"),
+                  c.entry);
+    }
+}
+
+TEST(FtpUrlTest, TakesUrlsApart) {
+    static constexpr struct {
+        const char *url, *parts;
+    } kCases[] = {
+        {"ftps://me%40x:p:w@h:2121/pub/a+b.txt;type=I", "me@x|p:w|h|2121|/pub|a b.txt|binary"},
+        {"ftps://[::1]/a;x=1", "||::1|990|/|a;x=1|"},
+        {"ftp://u@h", "u||h|21|||"},
+        {"ftp://h:4294967317/d/;type=a", "||h|0|/d||"},
+    };
+    for (const auto& c : kCases) {
+        FtpUrl u;
+        ASSERT_EQ(u.Parse(c.url), 0);
+        ByteString parts;
+        ASSERT_EQ(
+            parts.Format("%s|%s|%s|%d|%s|%s|%s", u.user.Data(), u.password.Data(), u.host.Data(),
+                         u.port, u.path.Data(), u.file.Data(), u.isBinary ? "binary" : ""),
+            0);
+        EXPECT_EQ(parts.View(), c.parts);
+    }
+}
+
+}  // namespace

@@ -1,0 +1,126 @@
+#include "ftp/FtpHost.h"
+
+namespace {
+
+constexpr int kImplicit = 1, kExplicit = 2;
+
+// The parameter chooses the engine.
+class FtpTlsTest : public testing::TestWithParam<const char*> {
+protected:
+    // Its handler accepts the first certificate, and no other.
+    FtpHost& Client(int startMode, std::vector<std::string> settings = {}) {
+        settings.emplace_back(GetParam());
+        FtpHost& ftp = ftp_.emplace(server_.Port(), settings);
+        ftp.SetNumber(FTP_ID(SSL_START_MODE), startMode);
+        ftp.onEvent = [&ftp](int event, void** parameters) {
+            if (event == FTP_ID(ON_SSL_SERVER_AUTHENTICATION) && ftp.certificateEvents == 1) {
+                parameters[4] = QUORVELEDI_INT(1);
+            }
+        };
+        return ftp;
+    }
+    void ExpectTransfers(FtpHost& ftp) {
+        for (const std::size_t length : {kBeyondBuffers, std::size_t{0}, std::size_t{100}}) {
+            ftp.SetNumber(FTP_ID(PASSIVE), length != 100);
+            ASSERT_EQ(ftp.Upload("f", Payload(length)), "0") << ftp.trail;
+            EXPECT_TRUE(server_.Folder().Content("root/f") == Payload(length));
+            EXPECT_TRUE(ftp.Fetch("f") == Payload(length)) << ftp.trail;
+        }
+        EXPECT_EQ(ftp.Number(FTP_ID(FILE_EXISTS)), 1);
+        EXPECT_EQ(ftp.Result(ftp.Call(FTP_ID(DO_LOGOFF))), "0");
+        EXPECT_EQ(ftp.certificateEvents, 1);
+        EXPECT_EQ(ftp.errors, "280 ");  // of the untrusted certificate, once
+    }
+
+    peers::Server server_;
+    std::optional<FtpHost> ftp_;
+};
+INSTANTIATE_TEST_SUITE_P(Engines, FtpTlsTest,
+                         testing::Values("UseInternalSecurityAPI=False",
+                                         "UseInternalSecurityAPI=True"));
+
+// Both servers refuse a data connection that does not resume the session.
+TEST_P(FtpTlsTest, DataConnectionsResumeTheSession) {
+    ASSERT_TRUE(server_.Start(Vsftpd()));
+    ExpectTransfers(Client(kExplicit));
+    EXPECT_TRUE(Client(kExplicit, {"ReusePISSLSessionInDI=False"})
+                    .Fetch("f")
+                    .starts_with("141 FTP protocol error: 522"));
+}
+
+TEST_P(FtpTlsTest, StartsImplicitly) {
+    ASSERT_TRUE(server_.Start(Vsftpd("implicit_ssl=YES\n")));
+    ExpectTransfers(Client(kImplicit));
+}
+
+TEST_P(FtpTlsTest, SpeaksTls13) {
+    ASSERT_TRUE(server_.Start(Vsftpd("require_ssl_reuse=NO\n")));
+    ExpectTransfers(Client(kExplicit, {"SSLEnabledProtocols=12288"}));
+}
+
+TEST_P(FtpTlsTest, ShowsItsCertificateOnEveryConnection) {
+    peers::ServerSetup setup = Vsftpd(
+        "require_ssl_reuse=NO\nrequire_cert=YES\nvalidate_cert=YES\n"
+        "ca_certs_file=@FOLDER@/root.pem\n");
+    setup.files["root.pem"] = TlsFile("root.pem");
+    ASSERT_TRUE(server_.Start(setup));
+    EXPECT_NE(Client(kExplicit).Call(FTP_ID(DO_LOGON)), 0);
+
+    constexpr int kPemKeyFile = 6;
+    FtpHost& ftp = Client(kExplicit, {"ReuseSSLSessionInDI=False"});
+    ftp.SetNumber(FTP_ID(SSL_CERT_STORE_TYPE), kPemKeyFile);
+    ftp.SetBytes(FTP_ID(SSL_CERT_STORE), TEST_DATA "/tls/rsa.pem");
+    ASSERT_EQ(ftp.Set(FTP_ID(SSL_CERT_SUBJECT), "*"), 0);
+    ExpectTransfers(ftp);
+}
+
+TEST_P(FtpTlsTest, KnowsTheOtherWaysOfProtection) {
+    ASSERT_TRUE(server_.Start(Proftpd()));
+    for (const char* setting :
+         {"UseOldAUTHSSL=True", "UseClearChannel=True", "UseClearDataChannel=True"}) {
+        SCOPED_TRACE(setting);
+        ExpectTransfers(Client(kExplicit, {setting}));
+    }
+    // This logs in without Logon, and must send TYPE all the same.
+    FtpHost& ftp = Client(kExplicit);
+    ASSERT_EQ(ftp.SetNumber(FTP_ID(CONNECTED), 1), 0);
+    ExpectTransfers(ftp);
+}
+
+TEST_P(FtpTlsTest, NothingLeavesInTheClearAfterARefusal) {
+    ASSERT_TRUE(server_.Start(ScriptedFtpServer()));
+    FtpHost& refused = Client(kExplicit, {"UseOldAUTHSSL=True"});
+    EXPECT_EQ(refused.SetNumber(FTP_ID(CONNECTED), 1), 141);
+    EXPECT_EQ(refused.Call(FTP_ID(DO_LOGON)), 141);
+    EXPECT_EQ(server_.Program().Output(), "AUTH SSL\nAUTH SSL\n");
+
+    FtpHost& unprotected = Client(kExplicit, {"SSLCACerts=" + TlsFile("root.pem")});
+    unprotected.Set(FTP_ID(USER), "no-PROT");
+    for (int attempt = 0; attempt < 2; ++attempt) {
+        unprotected.certificateEvents = 0;
+        EXPECT_EQ(unprotected.Upload("f", "x"), "141 FTP protocol error: 534 Refused");
+    }
+    EXPECT_EQ(server_.Program().Output().find("STOR"), std::string::npos);
+
+    FtpHost& deceived = Client(kExplicit);
+    EXPECT_NE(deceived.Download("other-certificate"), "0");
+    EXPECT_EQ(deceived.certificateEvents, 2);
+    EXPECT_TRUE(deceived.progress.empty());
+    EXPECT_EQ(deceived.Command("NOOP"), "200 NOOP");
+}
+
+TEST(FtpExampleTest, ExchangesAFile) {
+    peers::Server server;
+    ASSERT_TRUE(server.Start(Vsftpd()));
+    const TempFolder folder;
+    folder.Put("order.x12", Payload(1000));
+    const std::string url = "ftp://anonymous@localhost:" + std::to_string(server.Port());
+    const peers::Result result = peers::Run({{FTP_EXAMPLE, url, "order.x12", "copy"},
+                                             {"SSL_CERT_FILE=" TEST_DATA "/tls/root.pem"},
+                                             folder.Path()});
+    EXPECT_EQ(result.exitCode, 0) << result.output << result.errors;
+    EXPECT_EQ(server.Folder().Content("root/order.x12"), Payload(1000));
+    EXPECT_EQ(folder.Content("copy"), Payload(1000));
+}
+
+}  // namespace
