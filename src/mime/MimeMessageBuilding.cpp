@@ -6,6 +6,7 @@
 #include "platform/system.h"
 #include "runtime/codec/Codecs.h"
 #include "runtime/io/FileHelpers.h"
+#include "runtime/text/HeaderEnd.h"
 #include "runtime/time/DateTime.h"
 
 namespace {
@@ -16,11 +17,6 @@ int WriteAll(CodecStream& output, std::initializer_list<std::string_view> pieces
     ByteString joined;
     RETURN_IF_ERROR(joined.AppendAll(pieces));
     return output.WriteString(joined.View());
-}
-
-// What the headers lack to end with exactly one empty line.
-std::string_view MissingLineEnds(const ByteString& headers) {
-    return headers.EndsWith("\r\n\r\n") ? "" : headers.EndsWith("\r\n") ? "\r\n" : "\r\n\r\n";
 }
 
 int WriteEncoded(TransferEncoding encoding, CodecStream& content, CodecStream& output) {
@@ -102,7 +98,8 @@ int MimeMessage::OpenOutput(MimeMode mode, std::unique_ptr<CodecStream>& output)
 
 int MimeMessage::WriteMessage(CodecStream& output, MimeMode mode) {
     if (includeHeaders) {
-        RETURN_IF_ERROR(WriteAll(output, {messageHeaders.View(), MissingLineEnds(messageHeaders)}));
+        RETURN_IF_ERROR(
+            WriteAll(output, {messageHeaders.View(), MissingHeaderEnd(messageHeaders.View())}));
     }
     int result = 0;
     for (int index = 0; index < PartCount() && result == 0; ++index) {

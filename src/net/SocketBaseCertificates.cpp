@@ -6,8 +6,6 @@
 
 namespace {
 
-constexpr Failure kTokenNotSupported{
-    278, "The SecurityKey store type is not supported for this operation."};
 constexpr Failure kUndecodable{280, "The certificate could not be decoded"};
 constexpr std::uint32_t kBadEncoding = 0x8009310B;
 

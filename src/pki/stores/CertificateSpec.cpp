@@ -78,6 +78,17 @@ int CertificateSpec::CopyFrom(const CertificateSpec& source) {
     return Keep(std::move(manager), code);
 }
 
+int CertificateSpec::ShareSelection(const CertStore& source) {
+    auto manager = std::make_unique<CertManager>();
+    const int code = manager->Store().CopyFrom(source);
+    store_.Wipe();
+    password_.Wipe();
+    encoded_.Wipe();
+    subject_.Clear();
+    type_ = StoreType::User;
+    return Keep(std::move(manager), code);
+}
+
 int CertificateSpec::GetEncoded(ByteString& der) {
     der.Clear();
     if (manager_ == nullptr) {

@@ -17,6 +17,8 @@ public:
     [[nodiscard]] int LoadKey(const KeyMaterial& key);
     // Shares what the source has loaded: no file is read and no key derived.
     [[nodiscard]] int CopyFrom(const CertificateSpec& source);
+    // The same for the selection of a store; the record is then as a new one.
+    [[nodiscard]] int ShareSelection(const CertStore& source);
     void ReleaseCertMgr() { manager_.reset(); }
 
     // Null while nothing is loaded. An empty subject loads a manager without a selection.

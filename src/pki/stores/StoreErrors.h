@@ -13,6 +13,8 @@ inline constexpr Failure kWrongStoreType{kStoreNotOpened,
 inline constexpr Failure kSystemStoreNotOpened{kStoreNotOpened,
                                                "The certificate store could not be opened."};
 inline constexpr Failure kNoSuchSubject{kCertificateNotFound, "Cannot find specified certificate."};
+inline constexpr Failure kTokenNotSupported{
+    278, "The SecurityKey store type is not supported for this operation."};
 inline constexpr Failure kNothingSelected{
     144, "No certificate selected.  Please select a certificate first."};
 

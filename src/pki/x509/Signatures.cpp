@@ -28,24 +28,6 @@ bool SignsHashes(const KeyMaterial& key) {
     return key.kind == Kind::Rsa || key.kind == Kind::Dsa || key.kind == Kind::PrimeCurve;
 }
 
-int SignHash(std::string_view hash, std::string_view hashName, const KeyMaterial& key,
-             ByteString& signature) {
-    if (key.kind == Kind::Rsa) {
-        RsaKey rsa;
-        RETURN_IF_ERROR(rsa.SetKey(key.rsa));
-        return rsa.Sign(hash, hashName, signature);
-    }
-    if (key.kind == Kind::Dsa) {
-        DsaKey dsa;
-        RETURN_IF_ERROR(dsa.SetKey(key.dsa));
-        dsa.SetDerSignatures(true);
-        return dsa.Sign(hash, signature);
-    }
-    EcKey ec;
-    RETURN_IF_ERROR(LoadKey(key.ec, ec));
-    return ec.SignHash(hash, signature);
-}
-
 int VerifyHash(std::string_view hash, std::string_view signature, std::string_view hashName,
                const KeyMaterial& key, bool& verified) {
     if (key.kind == Kind::Rsa) {
@@ -70,6 +52,24 @@ int ReadCertificate(std::string_view pemOrDer, CertificatePtr& certificate) {
 }
 
 }  // namespace
+
+int SignHash(std::string_view hash, std::string_view hashName, const KeyMaterial& key,
+             ByteString& signature) {
+    if (key.kind == Kind::Rsa) {
+        RsaKey rsa;
+        RETURN_IF_ERROR(rsa.SetKey(key.rsa));
+        return rsa.Sign(hash, hashName, signature);
+    }
+    if (key.kind == Kind::Dsa) {
+        DsaKey dsa;
+        RETURN_IF_ERROR(dsa.SetKey(key.dsa));
+        dsa.SetDerSignatures(true);
+        return dsa.Sign(hash, signature);
+    }
+    EcKey ec;
+    RETURN_IF_ERROR(LoadKey(key.ec, ec));
+    return ec.SignHash(hash, signature);
+}
 
 int SignData(std::string_view data, std::string_view hashName, const KeyMaterial& key,
              ByteString& signature) {

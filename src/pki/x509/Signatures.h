@@ -10,6 +10,9 @@ inline constexpr int kUnsupportedIssuerKey = 508;
 // Replaces `signature`; those of DSA and ECDSA are written in DER.
 [[nodiscard]] int SignData(std::string_view data, std::string_view hashName, const KeyMaterial& key,
                            ByteString& signature);
+// For a hash that the caller computed, with an RSA, DSA or ECDSA key; `signature` must be empty.
+[[nodiscard]] int SignHash(std::string_view hash, std::string_view hashName, const KeyMaterial& key,
+                           ByteString& signature);
 // 0 only for a good signature. Without a hash name the data is the hash. DSA and ECDSA signatures
 // may also be the two bare numbers.
 [[nodiscard]] int VerifySignature(std::string_view data, std::string_view signature,

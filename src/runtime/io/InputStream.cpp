@@ -3,14 +3,14 @@
 #include <algorithm>
 #include <cstring>
 
+#include "runtime/text/HeaderEnd.h"
+
 namespace {
 
 constexpr Failure kNoReset{780, "Mark/Reset not supported."};
 constexpr int kEndOfStream = 781;
 constexpr std::int64_t kEndMark = -1;
 constexpr int kBlockSize = 65536;
-constexpr std::string_view kLineEnd = "\r\n";
-constexpr std::string_view kEmptyLine = "\r\n\r\n";
 
 // Gives the next bytes of a content in memory.
 void CopyNext(std::string_view content, std::int64_t& position, void* buffer, std::int64_t& count) {
@@ -159,10 +159,7 @@ int TeeInputStream::WriteHeader(std::string_view header) {
         return 0;
     }
     ByteString block;
-    RETURN_IF_ERROR(block.Assign(header));
-    if (!block.EndsWith(kEmptyLine)) {
-        RETURN_IF_ERROR(block.Append(block.EndsWith(kLineEnd) ? kLineEnd : kEmptyLine));
-    }
+    RETURN_IF_ERROR(block.AppendAll({header, MissingHeaderEnd(header)}));
     return listener_->WriteData(suffix_.Data(), block.Data(), block.Length());
 }
 

@@ -43,13 +43,17 @@ void CheckRsa() {
     arithmetic.Exp(power.data(), message.data(), exponent.data(), 8);
 }
 
-void CheckPremasterSecret() {
+// Premaster secrets and content keys.
+void CheckTransportedKeys() {
     SecretString block;
     if (block.Resize(128) != 0) {
         std::abort();
     }
     Hide(block.Data(), 128);
-    (void)IsPkcs1Message(block, RsaKey::kPremasterLength);
+    std::uint8_t secret[RsaKey::kPremasterLength] = {};
+    for (const std::size_t length : {5, 16, 24, 32, 48}) {
+        (void)TakePkcs1Message(block, ~Limb{0}, {secret, length});
+    }
 }
 
 // The right tag of a message is secret as long as others guess.
@@ -115,7 +119,7 @@ void CheckOctetCurves() {
 int main() {
     LimitCpu(CpuLimit::Portable);
     CheckRsa();
-    CheckPremasterSecret();
+    CheckTransportedKeys();
     CheckTag();
     CheckPrimeCurve(CurveId::P256);
     CheckPrimeCurve(CurveId::P384);

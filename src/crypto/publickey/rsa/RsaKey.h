@@ -7,6 +7,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <string_view>
 
 #include "crypto/publickey/AsymmetricKey.h"
@@ -73,6 +74,8 @@ public:
     static constexpr std::size_t kPremasterLength = 48;
     Limb DecryptOr(std::string_view data, std::uint16_t version,
                    std::uint8_t (&secret)[kPremasterLength]) const;
+    // The same for a secret of any length and form, such as the content key of CMS.
+    Limb DecryptOr(std::string_view data, std::span<std::uint8_t> secret) const;
 
 private:
     int ModulusLength() const { return parts_.N.Length(); }

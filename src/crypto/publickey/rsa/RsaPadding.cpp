@@ -140,6 +140,18 @@ Limb IsPkcs1Message(const SecretString& block, std::size_t messageLength) {
     return good;
 }
 
+Limb TakePkcs1Message(const SecretString& block, Limb wanted, std::span<std::uint8_t> secret) {
+    if (block.View().size() < secret.size()) {
+        return 0;
+    }
+    const std::uint8_t* const message = block.Bytes() + block.Length() - secret.size();
+    const Limb good = IsPkcs1Message(block, secret.size()) & wanted;
+    for (std::size_t i = 0; i < secret.size(); i++) {
+        secret[i] = static_cast<std::uint8_t>(Select(good, message[i], secret[i]));
+    }
+    return good;
+}
+
 // PSS. The encoded message is one byte shorter than the modulus when that has a bit more than a
 // whole number of bytes; the block starts with a zero byte then.
 

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <string_view>
 
 #include "crypto/publickey/bignum/limbs.h"
@@ -47,3 +48,6 @@ void EncodePkcs1Encryption(std::string_view message, ByteString& block);
 [[nodiscard]] int DecodePkcs1Encryption(const SecretString& block, ByteString& message);
 // All ones if the block has type 2 and a message of exactly this length.
 Limb IsPkcs1Message(const SecretString& block, std::size_t messageLength);
+// The same for the length of `secret`, which takes the message if there is one and `wanted` is all
+// ones, and stays as it is otherwise. Takes the same time either way.
+Limb TakePkcs1Message(const SecretString& block, Limb wanted, std::span<std::uint8_t> secret);

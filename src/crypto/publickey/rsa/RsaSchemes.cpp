@@ -151,10 +151,10 @@ Limb RsaKey::DecryptOr(std::string_view data, std::uint16_t version,
         return 0;  // for want of a key, whatever the message
     }
     const std::uint8_t* const message = block.Bytes() + block.Length() - kPremasterLength;
-    const Limb good =
-        IsPkcs1Message(block, kPremasterLength) & MaskIfEqual(GetUInt64BEn(message, 2), version);
-    for (std::size_t i = 0; i < kPremasterLength; i++) {
-        secret[i] = static_cast<std::uint8_t>(Select(good, message[i], secret[i]));
-    }
-    return good;
+    return TakePkcs1Message(block, MaskIfEqual(GetUInt64BEn(message, 2), version), secret);
+}
+
+Limb RsaKey::DecryptOr(std::string_view data, std::span<std::uint8_t> secret) const {
+    SecretString block;
+    return PrivateOperation(data, block) != 0 ? 0 : TakePkcs1Message(block, ~Limb{0}, secret);
 }

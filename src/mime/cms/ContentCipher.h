@@ -1,0 +1,42 @@
+// The ciphers of enveloped content, in CBC with the padding of RFC 5652, section 6.3.
+#pragma once
+
+#include "crypto/symmetric/cipher/Cipher.h"
+#include "pki/asn1/AlgorithmIdentifier.h"
+
+struct ContentAlgorithm {
+    std::string_view oid;
+    std::string_view name;  // empty where the identifier serves
+    CipherId cipher;
+    int keyBits;
+    int ivLength;  // and that of a block; 0 for a stream cipher
+    int rc2Version = 0;
+};
+
+// Null outside the table. The key size only chooses among the rows of RC2.
+const ContentAlgorithm* FindContentAlgorithm(std::string_view oid, int keyBits);
+const ContentAlgorithm* FindRc2Version(int version);
+// 128 for RC2; -1 outside the table.
+int ContentKeyBits(std::string_view oid);
+
+// Takes content in pieces of any size, and appends to the output. Failures are those of Cipher.
+class ContentCipher {
+public:
+    [[nodiscard]] int Start(const ContentAlgorithm& algorithm, bool encrypting,
+                            std::string_view key, std::string_view iv);
+    [[nodiscard]] int Update(std::string_view bytes, ByteString& output);
+    // Bad padding is no failure and is left in the output: whoever can tell it from good padding
+    // can decrypt the message.
+    [[nodiscard]] int Finish(ByteString& output);
+    bool HasBadPadding() const { return hasBadPadding_; }
+
+private:
+    int Convert(std::string_view blocks, ByteString& output);
+    int FinishDecrypting(ByteString& output);
+
+    Cipher cipher_;
+    std::size_t blockLength_ = 0;
+    bool encrypting_ = true;
+    bool hasBadPadding_ = false;
+    SecretString carry_;  // up to a whole block: the last one is special
+};

@@ -1,0 +1,30 @@
+// Gives the content of an EnvelopedData. A wrong key or bad padding is no failure here: the stage
+// gives the garbage, and its owner asks IsSuspect when it has judged everything else.
+#pragma once
+
+#include "mime/cms/CmsDecryptor.h"
+#include "mime/smime/BerInputStream.h"
+
+class DecryptInputStream : public FilterInputStream {
+public:
+    // The source is borrowed. With `reportOnly` the stage gives the notices, and no content.
+    DecryptInputStream(FilterInputStream& source, const DecryptOptions& options, bool reportOnly);
+
+    // All three hold once the stage is read to its end.
+    const CmsEnvelopedData& Envelope() const { return envelope_; }
+    const CmsDecryptor& Decryptor() const { return decryptor_; }
+    bool IsSuspect() const { return decryptor_.RandomKeyUsed() || cipher_.HasBadPadding(); }
+
+private:
+    int Fill() override;
+    int ReadEnvelope();
+    int Start();
+    int DecryptBlock();
+
+    BerInputStream reader_;
+    CmsEnvelopedData envelope_;
+    CmsDecryptor decryptor_;
+    ContentCipher cipher_;
+    bool reportOnly_;
+    bool started_ = false;
+};

@@ -1,0 +1,26 @@
+#!/bin/sh
+# Makes the keys of the S/MIME tests: NAME.pem holds a key and its certificate. The messages here
+# were made with them (Messages.java), so new keys need new messages.
+set -eu
+cd "$(dirname "$0")"
+
+issue() {  # name, serial number, further options
+    name=$1 serial=$2
+    shift 2
+    openssl req -x509 -nodes -days 36500 -set_serial "$serial" -keyout key -out certificate "$@"
+    cat key certificate > "$name.pem"
+    rm key certificate
+}
+
+issue root 1000 -newkey rsa:2048 -subj /CN=Root
+issue alice 1 -newkey rsa:2048 -subj /CN=Alice -CA root.pem
+issue bob 130 -newkey rsa:2048 -subj /CN=Bob -CA root.pem
+issue curve 3 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -subj /CN=Curve -CA root.pem
+# Alice's serial number: under the name of her issuer, and under another.
+issue forger 1 -newkey rsa:2048 -subj /CN=Root
+issue other 1 -newkey rsa:2048 -subj /CN=Other
+issue plain 4 -newkey rsa:1024 -subj /CN=Plain -addext subjectKeyIdentifier=none \
+    -addext authorityKeyIdentifier=none
+openssl dsaparam -out parameters 1024
+issue dsa 5 -newkey dsa:parameters -subj /CN=Dsa
+rm parameters
