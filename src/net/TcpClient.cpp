@@ -7,6 +7,7 @@ namespace {
 
 constexpr Failure kOutputUnsent{
     kWouldBlock, "Operation would block (to force disconnection, set Linger to FALSE)."};
+constexpr Failure kNoHandshake{kTlsHandshakeFailed, "Peer disconnected during SSL handshake"};
 
 }  // namespace
 
@@ -38,6 +39,23 @@ int TcpClient::StartTls() {
         return 0;
     }
     return GetTlsChannel() != nullptr ? 0 : UpgradeToTls(TlsRole::Client);
+}
+
+int TcpClient::StartTlsAndWait() {
+    ClearInterruptRequest();
+    NoteTransfer();
+    RETURN_IF_ERROR(StartTls());
+    const std::uint64_t serial = ConnectionSerial();
+    const int code = WaitUntil([&] { return IsConnected() || serial != ConnectionSerial(); });
+    if (serial != ConnectionSerial()) {
+        return ReportFailure(kNoHandshake);
+    }
+    if (code != 0) {
+        const std::string text = LastErrorText();
+        Abort(0);
+        return ReportFailure(code, text);
+    }
+    return 0;
 }
 
 std::string TcpClient::DescribeResult(int code) {

@@ -15,6 +15,8 @@ public:
     [[nodiscard]] int Connect(bool on, int code = 0);
     // Starts TLS on the open connection, or connects with it. OnConnected tells the end.
     [[nodiscard]] int StartTls();
+    // The same, and waits for that. After a failure the connection is closed.
+    [[nodiscard]] int StartTlsAndWait();
 
     const SettingTable& GetSettingTable() const override;
 

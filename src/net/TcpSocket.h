@@ -151,6 +151,8 @@ public:
     virtual bool HasUnsentOutput() const { return !output_.IsEmpty(); }
     // Waits until there are none, or the connection is gone.
     [[nodiscard]] int WaitUntilSent();
+    // The same before a close: under TLS it goes on until close_notify is sent too.
+    [[nodiscard]] int FinishSending();
 
     // --- TLS. ---
     // Whether connections start with a handshake. It never ends TLS on an open one.
@@ -215,8 +217,6 @@ protected:
     int BeginTls(TlsRole role);
     // The same for a connection that was plain so far: bytes that came unprotected are dropped.
     int UpgradeToTls(TlsRole role);
-    // Queues close_notify, if TLS stands and has not said it, and sends what the system takes.
-    void SendCloseNotify();
     // In OnClose: how far TLS had come.
     TlsPhase TlsPhaseAtClose() const { return tlsPhaseAtClose_; }
 
@@ -275,6 +275,8 @@ private:
     std::size_t ReadInto(std::span<char> buffer);
     void ReceiveFromProxy(std::string_view bytes);
     void ReceiveRecords(std::span<char> bytes);
+    void EndByTls(int code);
+    void SendCloseNotify();
     void TellNotice();
     void CloseAfterPeer();
 

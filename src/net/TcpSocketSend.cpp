@@ -102,6 +102,10 @@ int TcpSocket::SendThroughTls(Pieces pieces, std::size_t& sent) {
         }
         if (code != 0) {
             FlushOutput();
+            if (code != kWouldBlock) {
+                EndByTls(code);
+                Post(platform::Event::Read);
+            }
             return code;
         }
         sent += bytes.size();

@@ -102,12 +102,17 @@ void TcpSocket::ReceiveRecords(std::span<char> bytes) {
     output_.ReleaseIfEmpty();
     if (code != 0) {
         ReportFailure(code, text);
-        link_.inputEnded = link_.endedByTls = true;
-        link_.closeCode = code;
+        EndByTls(code);
     } else if (wasRenegotiating && !tls->channel->IsRenegotiating() &&
                link_.notice == Notice::None) {
         PostWritable();  // it has ended without a handshake, and a sender may be waiting
     }
+}
+
+// The close follows behind what is still to be delivered.
+void TcpSocket::EndByTls(int code) {
+    link_.inputEnded = link_.endedByTls = true;
+    link_.closeCode = code;
 }
 
 void TcpSocket::SendCloseNotify() {
@@ -115,6 +120,22 @@ void TcpSocket::SendCloseNotify() {
         tls->channel->Close();
         FlushOutput();
     }
+}
+
+int TcpSocket::FinishSending() {
+    const std::uint64_t serial = serial_;
+    RETURN_IF_ERROR(WaitUntilSent());
+    if (serial != serial_ || tls_ == nullptr) {
+        return 0;
+    }
+    if (MayDeliver()) {
+        ProcessReceived(true);  // while its handlers can still answer
+    }
+    if (serial != serial_) {
+        return 0;
+    }
+    SendCloseNotify();
+    return WaitUntilSent();
 }
 
 int TcpSocket::CloseAndWait() {

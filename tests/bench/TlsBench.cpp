@@ -9,7 +9,10 @@
 #include <memory>
 
 #include "bench/CryptoBench.h"
+#include "bench/TlsSocketBench.h"
 #include "net/tls/EngineEnd.h"
+#include "net/tls/TlsNames.h"
+#include "net/tls/platform/TlsSspi.h"
 
 using namespace std::string_literals;
 
@@ -21,6 +24,7 @@ struct Setting {
     const char* name;
     TlsVersion version;
     const char *key, *suite, *openSslSuite;
+    const char* algorithms = nullptr;  // the same suite on the platform path, if names can say it
 };
 
 void Require(bool condition) {
@@ -60,12 +64,12 @@ public:
     std::size_t delivered = 0;
 };
 
+using ChannelMaker = std::function<std::unique_ptr<TlsChannel>(BareEnd&, TlsRole)>;
+
 struct OurPair {
-    OurPair(const TlsSettings& settings, const TlsIdentityPtr& identity) {
-        client.channel = std::make_unique<TlsEngine>(
-            client, TlsEngineSetup{TlsRole::Client, settings, "localhost"});
-        server.channel = std::make_unique<TlsEngine>(
-            server, TlsEngineSetup{TlsRole::Server, settings, {}, identity});
+    explicit OurPair(const ChannelMaker& make) {
+        client.channel = make(client, TlsRole::Client);
+        server.channel = make(server, TlsRole::Server);
         Require(server.channel->Start() == 0 && client.channel->Start() == 0);
         while (!client.output.IsEmpty()) {
             client.SendTo(server);
@@ -93,14 +97,39 @@ TlsSettings OurSettings(const Setting& setting) {
     return settings;
 }
 
+ChannelMaker OwnEngine(const Setting& setting) {
+    return [settings = OurSettings(setting), identity = LoadIdentity(setting.key)](BareEnd& end,
+                                                                                   TlsRole role) {
+        return std::make_unique<TlsEngine>(end, role == TlsRole::Client
+                                                    ? TlsEngineSetup{role, settings, "localhost"}
+                                                    : TlsEngineSetup{role, settings, {}, identity});
+    };
+}
+
+ChannelMaker PlatformPath(const Setting& setting) {
+    TlsSettings settings = OurSettings(setting);
+    settings.enabledCipherSuites = setting.algorithms;
+    SspiCredentialsPtr client, server;
+    std::string text, reason;
+    Require(AcquireCredentials({TlsRole::Client, settings, nullptr}, client, text, reason) == 0 &&
+            AcquireCredentials({TlsRole::Server, settings, LoadIdentity(setting.key)}, server, text,
+                               reason) == 0);
+    return [=](BareEnd& end, TlsRole role) {
+        return std::make_unique<TlsSspi>(
+            end, TlsSspiSetup{role == TlsRole::Client ? client : server, settings, "localhost"});
+    };
+}
+
 using Context = std::shared_ptr<SSL_CTX>;
 
-Context TheirContext(const Setting& setting) {
+// The platform path leaves the groups, encrypt-then-MAC and the tickets of TLS 1.2 as libssl has
+// them, and so does the peer of its rows.
+Context TheirContext(const Setting& setting, bool isBesidePlatform) {
     const Context context(SSL_CTX_new(TLS_method()), SSL_CTX_free);
     SSL_CTX* const c = context.get();
     const bool isTls13 = setting.version == kTls13;
     const std::string path = TlsDataPath(setting.key);
-    SSL_CTX_set_options(c, SSL_OP_NO_TICKET | SSL_OP_NO_ENCRYPT_THEN_MAC);
+    SSL_CTX_set_options(c, isBesidePlatform ? 0 : SSL_OP_NO_TICKET | SSL_OP_NO_ENCRYPT_THEN_MAC);
     SSL_CTX_set_session_cache_mode(c, SSL_SESS_CACHE_OFF);
     SSL_CTX_set_mode(c, SSL_MODE_NO_AUTO_CHAIN);
     SSL_CTX_set_cert_verify_callback(
@@ -110,7 +139,7 @@ Context TheirContext(const Setting& setting) {
             SSL_CTX_set_num_tickets(c, 0) == 1 &&
             (isTls13 ? SSL_CTX_set_ciphersuites : SSL_CTX_set_cipher_list)(
                 c, setting.openSslSuite) == 1 &&
-            SSL_CTX_set1_groups_list(c, isTls13 ? "X25519" : "P-256") == 1 &&
+            (isBesidePlatform || SSL_CTX_set1_groups_list(c, isTls13 ? "X25519" : "P-256") == 1) &&
             SSL_CTX_use_certificate_file(c, path.c_str(), SSL_FILETYPE_PEM) == 1 &&
             SSL_CTX_use_PrivateKey_file(c, path.c_str(), SSL_FILETYPE_PEM) == 1);
     return context;
@@ -150,39 +179,51 @@ constexpr char kAes128[] = "TLS_AES_128_GCM_SHA256", kAes256[] = "TLS_AES_256_GC
 constexpr char kChaCha[] = "TLS_CHACHA20_POLY1305_SHA256";
 constexpr Setting kHandshakes[] = {
     {"hello 1.2 RSA", kTls12, "rsa", "TLS_ECDHE_RSA_WITH_AES_128_GCM_SHA256",
-     "ECDHE-RSA-AES128-GCM-SHA256"},
+     "ECDHE-RSA-AES128-GCM-SHA256", "CALG_AES_128"},
     {"hello 1.2 P-256", kTls12, "p256", "TLS_ECDHE_ECDSA_WITH_AES_128_GCM_SHA256",
-     "ECDHE-ECDSA-AES128-GCM-SHA256"},
-    {"hello 1.3 RSA", kTls13, "rsa", kAes128, kAes128},
-    {"hello 1.3 P-256", kTls13, "p256", kAes128, kAes128},
+     "ECDHE-ECDSA-AES128-GCM-SHA256", "CALG_AES_128"},
+    {"hello 1.3 RSA", kTls13, "rsa", kAes128, kAes128, "CALG_AES_128"},
+    {"hello 1.3 P-256", kTls13, "p256", kAes128, kAes128, "CALG_AES_128"},
 };
 constexpr Setting kTransfers[] = {
-    {"1.2 AES-128-GCM", kTls12, "rsa", "TLS_RSA_WITH_AES_128_GCM_SHA256", "AES128-GCM-SHA256"},
-    {"1.3 AES-128-GCM", kTls13, "rsa", kAes128, kAes128},
-    {"1.3 AES-256-GCM", kTls13, "rsa", kAes256, kAes256},
+    {"1.2 AES-128-GCM", kTls12, "rsa", "TLS_RSA_WITH_AES_128_GCM_SHA256", "AES128-GCM-SHA256",
+     "CALG_RSA_KEYX;CALG_AES_128"},
+    {"1.3 AES-128-GCM", kTls13, "rsa", kAes128, kAes128, "CALG_AES_128"},
+    {"1.3 AES-256-GCM", kTls13, "rsa", kAes256, kAes256, "CALG_AES_256"},
     {"1.3 ChaCha20", kTls13, "rsa", kChaCha, kChaCha},
-    {"1.2 AES-CBC SHA-1", kTls12, "rsa", "TLS_RSA_WITH_AES_128_CBC_SHA", "AES128-SHA"},
+    {"1.2 AES-CBC SHA-1", kTls12, "rsa", "TLS_RSA_WITH_AES_128_CBC_SHA", "AES128-SHA",
+     "CALG_RSA_KEYX;CALG_AES_128;CALG_SHA1"},
     {"1.2 AES-CBC SHA-256", kTls12, "rsa", "TLS_RSA_WITH_AES_128_CBC_SHA256", "AES128-SHA256"},
     {"1.2 AES-CBC SHA-384", kTls12, "rsa", "TLS_ECDHE_RSA_WITH_AES_256_CBC_SHA384",
      "ECDHE-RSA-AES256-SHA384"},
 };
 
-std::vector<CryptoBenchRow> OwnEngineRows() {
+void AddRow(const Setting& setting, bool isPlatform, bool isTransfer,
+            std::vector<CryptoBenchRow>& rows) {
     static const std::string kBytes(kSendLength, 'x');
+    const std::string name = (isPlatform ? "platform "s : "own "s) + setting.name;
+    const ChannelMaker make = isPlatform ? PlatformPath(setting) : OwnEngine(setting);
+    const Context context = TheirContext(setting, isPlatform);
+    const auto ours = std::make_shared<OurPair>(make);
+    Require(RegisteredSuiteName(ours->client.channel->Session()->suite) == ViewOf(setting.suite));
+    if (!isTransfer) {
+        rows.push_back({name, 0, [=] { OurPair pair(make); }, [=] { TheirPair pair(context); }});
+        return;
+    }
+    const auto theirs = std::make_shared<TheirPair>(context);
+    rows.push_back(
+        {name, kSendLength, [=] { ours->Transfer(kBytes); }, [=] { theirs->Transfer(kBytes); }});
+}
+
+std::vector<CryptoBenchRow> Rows(bool isPlatform) {
     std::vector<CryptoBenchRow> rows;
     for (const Setting& setting : kHandshakes) {
-        rows.push_back({"own "s + setting.name, 0,
-                        [settings = OurSettings(setting), identity = LoadIdentity(setting.key)] {
-                            OurPair pair(settings, identity);
-                        },
-                        [context = TheirContext(setting)] { TheirPair pair(context); }});
+        AddRow(setting, isPlatform, false, rows);
     }
     for (const Setting& setting : kTransfers) {
-        const auto ours =
-            std::make_shared<OurPair>(OurSettings(setting), LoadIdentity(setting.key));
-        const auto theirs = std::make_shared<TheirPair>(TheirContext(setting));
-        rows.push_back({"own "s + setting.name, kSendLength, [=] { ours->Transfer(kBytes); },
-                        [=] { theirs->Transfer(kBytes); }});
+        if (!isPlatform || setting.algorithms != nullptr) {
+            AddRow(setting, isPlatform, true, rows);
+        }
     }
     return rows;
 }
@@ -193,8 +234,7 @@ void PrintIdleMemory(const Setting& setting) {
     std::vector<std::unique_ptr<OurPair>> pairs;
     const std::size_t before = mallinfo2().uordblks;
     while (pairs.size() < kPairs) {
-        OurPair& pair = *pairs.emplace_back(
-            std::make_unique<OurPair>(OurSettings(setting), LoadIdentity(setting.key)));
+        OurPair& pair = *pairs.emplace_back(std::make_unique<OurPair>(OwnEngine(setting)));
         pair.Transfer(std::string(kSendLength, 'x'));
         pair.client.output.ReleaseIfEmpty();
         pair.server.output.ReleaseIfEmpty();
@@ -206,10 +246,13 @@ void PrintIdleMemory(const Setting& setting) {
 }  // namespace
 
 int main(int argc, char** argv) {
-    RunBenchRows({OwnEngineRows()}, argc, argv);
+    RunBenchRows({Rows(false), Rows(true)}, argc, argv);
     if (argc < 2) {
         PrintIdleMemory(kTransfers[1]);
         PrintIdleMemory(kTransfers[6]);
+    }
+    if (argc < 2 || ViewOf(argv[1]) == "sockets") {
+        PrintSocketMemory();
     }
     return 0;
 }

@@ -288,7 +288,7 @@ int TcpDaemon::Close(DaemonConnection& connection) {
         }
         connection.ClearInterruptRequest();
         connection.StartTimeoutClock();
-        RETURN_IF_ERROR(connection.WaitUntilSent());
+        RETURN_IF_ERROR(connection.FinishSending());
     }
     return connection.SetConnected(false);
 }

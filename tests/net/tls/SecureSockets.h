@@ -1,5 +1,5 @@
-// A client of the socket chain that writes down what TLS tells it, and tests that run on both
-// engines. Both trust the root of tests/data/tls.
+// A client and a listener of the socket chain that write down what TLS tells them, and tests that
+// run on both engines. Both trust the root of tests/data/tls.
 #pragma once
 
 #include <algorithm>
@@ -7,6 +7,8 @@
 #include <sstream>
 
 #include "net/SocketFixture.h"
+#include "net/server/DaemonEvents.h"
+#include "net/server/TcpDaemon.h"
 #include "net/tls/EngineEnd.h"
 
 enum class Engine { Platform, Own };
@@ -92,6 +94,69 @@ protected:
         return 0;
     }
 };
+
+// Sends back whatever it gets, unless told otherwise.
+class SecureListener : public TcpDaemon, EventSink {
+public:
+    explicit SecureListener(Engine engine, int protocols = kUpToTls12,
+                            std::string_view key = "rsa") {
+        SetSink(this);
+        UseEngine(*this, engine, protocols);
+        SetSSLEnabled(true);
+        SelectCertificate(*this, key);
+        EXPECT_EQ(SetLocalHost("127.0.0.1"), 0);
+    }
+
+    // Answers the port.
+    int Start() {
+        EXPECT_EQ(SetListening(true), 0) << LastErrorText();
+        return GetLocalPort();
+    }
+    [[nodiscard]] bool Until(const std::function<bool()>& condition) {
+        return StepUntil([this] { DoEvents(); }, condition);
+    }
+
+    Lines events, log, errors;
+    Lines certificates;  // subject and status
+    std::string data;
+    bool echoes = true;
+    std::optional<bool> verdict;
+    std::function<void(int id)> onLog;
+
+private:
+    int OnEvent(const EventType& type, std::span<EventArgument> arguments) override {
+        const auto codeAndText = [&] {
+            return std::to_string(arguments[1].Number()) + " " + arguments[2].Text();
+        };
+        if (&type == &daemon_events::kConnected || &type == &daemon_events::kDisconnected) {
+            events.push_back(type.name + (" " + codeAndText()));
+        } else if (&type == &daemon_events::kError) {
+            errors.push_back(codeAndText());
+        } else if (&type == &daemon_events::kSslStatus) {
+            log.emplace_back(arguments[1].Text());
+            if (onLog) {
+                onLog(static_cast<int>(arguments[0].Number()));
+            }
+        } else if (&type == &daemon_events::kSslClientAuthentication) {
+            certificates.push_back(arguments[2].Text() + std::string(": ") + arguments[4].Text());
+            arguments[5].StoreNumber(verdict.value_or(arguments[5].Number() != 0));
+        }
+        return 0;
+    }
+    void OnConnectionData(DaemonConnection& connection, std::string_view bytes, bool) override {
+        data += bytes;
+        if (echoes) {
+            EXPECT_EQ(connection.Send(bytes), 0);
+        }
+    }
+};
+
+using Words = std::vector<std::string>;
+
+inline Words operator+(Words first, const Words& second) {
+    first.insert(first.end(), second.begin(), second.end());
+    return first;
+}
 
 class OnBothEngines : public testing::TestWithParam<Engine> {
 protected:

@@ -4,13 +4,6 @@
 
 namespace {
 
-using Words = std::vector<std::string>;
-
-Words operator+(Words first, const Words& second) {
-    first.insert(first.end(), second.begin(), second.end());
-    return first;
-}
-
 class TlsClientPeerTest : public OnBothEngines {
 protected:
     // With -rev it answers each line backwards.
@@ -173,6 +166,60 @@ TEST_P(TlsClientPeerTest, ReusesItsSessionOnlyWhenAskedAndNothingHasChanged) {
     EXPECT_FALSE(isReused("127.0.0.1"));
 }
 
+// The script is what the server does: it agrees to TLS, and gives it up again.
+constexpr char kUpgrader[] = R"(
+import socket, ssl, sys
+context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
+context.load_cert_chain(sys.argv[2])
+listener = socket.create_server(("127.0.0.1", int(sys.argv[1])))
+while True:
+    plain = listener.accept()[0]
+    plain.recv(100)
+    plain.sendall(b"go ahead\ninjected\nand half a li")
+    secure = context.wrap_socket(plain, server_side=True)
+    secure.sendall(b"protected\n")
+    form = secure.recv(100)
+    secure.sendall(b"clearing\n")
+    plain = secure.unwrap() if form == b"graceful\n" else socket.socket(fileno=secure.detach())
+    if form == b"graceful\n":
+        plain.sendall(b"plain\n")
+    plain.sendall(b"got " + plain.recv(100))
+)";
+
+TEST_P(TlsClientPeerTest, UpgradesAfterACommandAndGoesPlainAgain) {
+    ASSERT_TRUE(
+        server.emplace().Start({.arguments = {"python3", "serve.py", "@PORT@", TlsDataPath("rsa")},
+                                .files = {{"serve.py", kUpgrader}}}));
+    enum Form { Abrupt, Graceful, GracefulAfterThePeer };
+    for (const int protocols : {kUpToTls12, kTls12And13}) {
+        for (const Form form : {Abrupt, Graceful, GracefulAfterThePeer}) {
+            SCOPED_TRACE(testing::Message() << protocols << " " << form);
+            SecureClient client(GetParam(), protocols);
+            client.SetSSLStartMode(SslStartMode::Explicit);
+            Configure(client,
+                      form == Abrupt ? "GracefullyShutDownSSL=0" : "GracefullyShutDownSSL=1");
+            ASSERT_EQ(client.Reach(server->Port()), 0);
+            ASSERT_EQ(client.Ask("STARTTLS"), "go ahead");
+            ASSERT_EQ(client.StartTlsCommandUpgrade(), 0) << client.LastErrorText();
+            ASSERT_EQ(client.WaitForReply(), 0);
+            EXPECT_EQ(client.Reply().View(), "protected");
+            ASSERT_EQ(client.Ask(form == Abrupt ? "abrupt" : "graceful"), "clearing");
+            if (form == GracefulAfterThePeer) {
+                client.SetAcceptData(true);
+                ASSERT_TRUE(
+                    client.Until([&] { return client.GetTlsChannel()->HasPeerSentCloseNotify(); }));
+                EXPECT_EQ(client.Send("password\n"), 10057);
+            }
+            ASSERT_EQ(client.StopSsl(), 0) << client.LastErrorText();
+            if (form != Abrupt) {
+                ASSERT_EQ(client.WaitForReply(), 0);
+                EXPECT_EQ(client.Reply().View(), "plain");
+            }
+            EXPECT_EQ(client.Ask("next"), "got next");
+        }
+    }
+}
+
 // --- The platform path alone ---
 
 using PlatformClientPeerTest = TlsClientPeerTest;
@@ -236,6 +283,23 @@ TEST_F(PlatformClientPeerTest, TellsTheCourseOfTheHandshake) {
     for (std::size_t i = 0; i < starts.size(); ++i) {
         EXPECT_EQ(client.log[i].substr(0, starts[i].size()), starts[i]);
     }
+}
+
+TEST_F(PlatformClientPeerTest, JudgesTheServerAgainAfterARenegotiation) {
+    StartOpenSsl("rsa", {});
+    SecureClient client(Engine::Platform);
+    ASSERT_EQ(client.Reach(server->Port()), 0);
+    client.onCertificate = [&](bool& accept) {
+        const std::string_view early = "early";
+        std::size_t sent = 0;
+        EXPECT_EQ(client.SendOnce({&early, 1}, sent), 10035);
+        accept = false;
+    };
+    ASSERT_TRUE(server->Program().WaitForOutput("CIPHER is"));
+    server->Program().Type("r\n");
+    ASSERT_TRUE(client.Until([&] { return !client.IsSocketOpen(); }));
+    EXPECT_EQ(client.events.back(),
+              "Disconnected 276 Server certificate verification failed. Connection aborted.");
 }
 
 TEST_F(PlatformClientPeerTest, RefusesARenegotiationWhenToldTo) {
