@@ -30,10 +30,7 @@ int Http1Exchange::SendBlock(std::string_view block, bool isLast) {
     if (isLast && client_.HasUnsentOutput()) {
         RETURN_IF_ERROR(WaitToSend([&] { return !client_.HasUnsentOutput(); }));
     }
-    for (std::size_t done = 0; done < block.size(); done += PieceSize()) {
-        RETURN_IF_ERROR(ReportProgress(std::min(PieceSize(), block.size() - done)));
-    }
-    return 0;
+    return ReportProgress(block.size(), PieceSize());
 }
 
 std::string_view Http1Exchange::FrameChunks(std::string_view block, bool isLast) {

@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "http/HttpExchange.h"
+#include "http/platform/PlatformHttpWorker.h"
 #include "net/NetEvents.h"
 
 namespace {
@@ -77,6 +78,7 @@ void HttpClient::ResetRequest() {
     }
     response_ = {};
     cookies_.Clear();
+    platformCookies_.Clear();
 }
 
 int HttpClient::SetPostData(std::string_view bytes) {
@@ -161,6 +163,8 @@ void HttpClient::CloseSocket(platform::CloseMode mode) {
         GetSocket().HasEnded() || (tls != nullptr && tls->HasPeerSentCloseNotify());
     closedByPeer_ = hasEnded && !HasUnreadInput();
     TransferClient::CloseSocket(mode);
+    http2_.reset();
+    connectionHasLogin_ = false;
     if (IsBusy() && action_->pending != Pending::Nothing) {
         PostToSelf();  // the close has dropped any earlier one
     }
@@ -174,23 +178,29 @@ void HttpClient::OnDisconnected(int code) {
     ResumeWhenAnswered();
 }
 
-void HttpClient::OnSend() {}
+// A failure to send shows in the close that follows it.
+void HttpClient::OnSend() {
+    SendHttp2Output();
+}
 
 int HttpClient::FireDataIn(std::string_view bytes, bool /*endOfLine*/) {
     if (exchange_ != nullptr) {
         exchange_->Receive(bytes);
         ResumeWhenAnswered();
-    } else {
+    } else if (!TakeIdleBytes(bytes)) {
         Abort(0);  // nobody has asked, and it would spoil the next reply
     }
+    SendHttp2Output();
     return 0;
 }
 
 void HttpClient::HandleMessage(const platform::Message& message) {
-    if (message.event == platform::Event::Own) {
-        ResumeAction();
-    } else {
+    if (message.event != platform::Event::Own) {
         TransferClient::HandleMessage(message);
+    } else if (message.value == PlatformHttpWorker::kMessage) {
+        worker_->HandleMessage();
+    } else {
+        ResumeAction();
     }
 }
 

@@ -32,7 +32,9 @@
 #include "http/RequestBody.h"
 #include "net/TransferClient.h"
 
+class Http2Connection;
 class HttpExchange;
+class PlatformHttpWorker;
 
 enum class HttpAction : std::uint8_t { Interrupt, Get, Post, Head, Reset, Put, Delete };
 
@@ -130,6 +132,12 @@ protected:
     // The end of every request action that has begun; the client is idle again.
     virtual void OnActionEnded(int /*code*/) {}
 
+    void SetObserver(HttpObserver* observer) { observer_ = observer; }
+    // Whether the last action has had a whole reply, and failed only by its status.
+    bool HasFailedByStatus() const { return hasFailedByStatus_; }
+    // In order, and without reading what has arrived.
+    void CloseConnection();
+
     // The Fire hooks raise the events of HttpEvents.h and NetEvents.h. Their results don't count.
     virtual int NotifyStartTransfer(int direction) { return FireStartTransfer(direction); }
     virtual int NotifyEndTransfer(int direction) { return FireEndTransfer(direction); }
@@ -159,6 +167,7 @@ protected:
 
 private:
     friend class HttpExchange;
+    friend class PlatformHttpWorker;
 
     using HeaderLines = std::array<HeaderLine, 10>;
 
@@ -206,6 +215,7 @@ private:
     const char* Method() const;
     bool HasBody() const;
     int BeginAction();
+    bool UsesWorker() const { return options_.useWinInet || options_.usePlatformClient; }
     int OpenBody(RequestBody& body);
     void ReleaseBody();
     int RunRequests();
@@ -214,7 +224,7 @@ private:
     void ResumeWhenAnswered();
     int EndAction(int code);
     int SendRequest();
-    int CreateExchange();
+    int RunOnWorker();
     int FinishRequest(bool& repeats);
     Sequel ChooseSequel() const;
     int ReportStatus();
@@ -225,10 +235,8 @@ private:
     int PrepareRequest();
     int ApplyRoute(Route route);
     int SetUpTunnel();
-    bool CanReuseConnection() const;
     void LogRequest(Route route);
     int ConnectForRequest();
-    void CloseConnection();
     void UseIPv6ForUrl(bool on);
 
     // HttpClientUrl.cpp
@@ -244,6 +252,7 @@ private:
     int OnProxyAccountChanged();
     int UpdateAuthorization(bool log);
     int UpdateProxyAuthorization(bool log);
+    std::string NtlmTarget(const std::string& host) const;
     int BuildToken(HttpLogin& login, std::string_view target, bool log);
     int BuildNegotiateToken(bool log);
     int RefreshLogins();
@@ -259,6 +268,13 @@ private:
     std::string RequestTarget() const;
     int AppendStandardHeaders(ByteString& out);
     int AppendBodyHeaders(ByteString& out);
+
+    // http2/HttpClientHttp2.cpp
+    int CreateExchange();
+    int NegotiateHttp2();
+    int SendHttp2Output(MaskedCopy masked = {});
+    bool TakeIdleBytes(std::string_view bytes);
+    bool CanReuseConnection() const;
 
     // HttpClientSettings.cpp
     template <auto kGetter, auto kSetter>
@@ -303,12 +319,19 @@ private:
     bool usesSystemProxy_ = false;
     bool ownsTunnel_ = false;  // the socket's proxy record was filled from ours
 
-    std::string connectedRoute_;  // tells whether the open connection suits the next request
+    std::string connectedRoute_;       // tells whether the open connection suits the next request
+    bool connectionHasLogin_ = false;  // it has carried the answer to a server's challenge
     bool closedByPeer_ = false;
     std::optional<Action> action_;
     RequestBody body_;
+    std::shared_ptr<Http2Connection> http2_;
     std::unique_ptr<HttpExchange> exchange_;
     HttpObserver* observer_ = nullptr;
+    bool hasFailedByStatus_ = false;
+
+    std::unique_ptr<PlatformHttpWorker> worker_;
+    CookieTable platformCookies_;
+    HttpUrl platformCookiesUrl_;  // whose they are
 
     HttpResponse response_;
     std::string negotiatedVersion_;

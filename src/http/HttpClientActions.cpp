@@ -1,12 +1,13 @@
 // The engine: one action is a loop of requests, each followed by a login, a redirect or the end.
 #include <utility>
 
-#include "http/Http1Exchange.h"
-#include "http/HttpClient.h"
+#include "http/HttpExchange.h"
+#include "http/platform/PlatformHttpWorker.h"
 
 namespace {
 
 constexpr Failure kCannotOpenAttachedFile{302, "Can't open AttachedFile."};
+constexpr Failure kWorkerCannotOpenFile{302, "Can't open attached file for reading."};
 // What an asynchronous action waits for each step, once it has begun to send.
 constexpr int kAsynchronousTimeoutSeconds = 10;
 
@@ -77,6 +78,10 @@ int HttpClient::DoAction(HttpAction action) {
     action_ = Action{action};
     const int code = CatchOutOfMemory(*this, [&] {
         RETURN_IF_ERROR(BeginAction());
+        if (UsesWorker()) {
+            return RunOnWorker();
+        }
+        RETURN_IF_ERROR(RefreshLogins());
         return GetTimeout() < 0 ? StartAsynchronously() : RunRequests();
     });
     if (code == 0 && action_->pending != Pending::Nothing) {
@@ -90,6 +95,9 @@ int HttpClient::DoAction(HttpAction action) {
 void HttpClient::InterruptAction() {
     if (!IsBusy()) {
         return;
+    }
+    if (worker_ != nullptr) {
+        return worker_->CloseHandles();
     }
     Fail(kInterrupted);
     if (action_->pending != Pending::Nothing && (!exchange_ || !exchange_->IsReceiving())) {
@@ -127,20 +135,20 @@ int HttpClient::BeginAction() {
     ReportFailure(0, "");
     StartTimeoutClock();
     response_ = {};
+    hasFailedByStatus_ = false;
     if (HasBody()) {
         action_->stream = request_.postStream;
         RETURN_IF_ERROR(OpenBody(body_));
     }
-    RETURN_IF_ERROR(CheckHttpVersion());
-    return RefreshLogins();
+    return CheckHttpVersion();
 }
 
 int HttpClient::OpenBody(RequestBody& body) {
     const int code = body.Open(postData_, request_.postStream, request_.attachedFile);
-    if (code == 0) {
-        return 0;
+    if (code == kFileCannotOpen) {
+        return ReportFailure(UsesWorker() ? kWorkerCannotOpenFile : kCannotOpenAttachedFile);
     }
-    return ReportFailure(code == kFileCannotOpen ? kCannotOpenAttachedFile : kHttpBadRequest);
+    return code == 0 ? 0 : ReportFailure(kHttpBadRequest);
 }
 
 void HttpClient::ReleaseBody() {
@@ -164,6 +172,20 @@ int HttpClient::RunRequests() {
         RETURN_IF_ERROR(FinishRequest(repeats));
     }
     return 0;
+}
+
+// This path has no asynchronous mode.
+int HttpClient::RunOnWorker() {
+    if (Logs(2)) {
+        LogJoinedVerbose("URL: ", MaskUrlPassword(urlText_.View()));
+    }
+    RETURN_IF_ERROR(CheckAction());
+    std::optional<LentTimeout> timeout;
+    if (GetTimeout() < 0) {
+        timeout.emplace(*this);
+    }
+    worker_ = std::make_unique<PlatformHttpWorker>(*this);
+    return worker_->RunRequest();
 }
 
 int HttpClient::StartAsynchronously() {
@@ -214,6 +236,7 @@ void HttpClient::ResumeAction() {
 int HttpClient::EndAction(int code) {
     FailWithLastError(code);
     action_->pending = Pending::Nothing;
+    worker_.reset();
     if (exchange_ != nullptr) {
         exchange_->Finish();
     }
@@ -239,6 +262,7 @@ int HttpClient::SendRequest() {
         return Fail(code, RequestBody::Describe(code));
     }
     action_->holdsBodyBack = HasBody() && !action_->mustSendBody && IsHandshakeUnfinished();
+    connectionHasLogin_ |= server_.UsesTokens() && !server_.challenge.empty();
     server_.challenge.clear();
     proxy_.challenge.clear();
     server_.isStale |= server_.UsesTokens();
@@ -246,11 +270,6 @@ int HttpClient::SendRequest() {
     RETURN_IF_ERROR(CreateExchange());
     RETURN_IF_ERROR(exchange_->Send());
     LogJoinedVerbose("Request Sent");
-    return 0;
-}
-
-int HttpClient::CreateExchange() {
-    exchange_ = std::make_unique<Http1Exchange>(*this, action_->kind == HttpAction::Head);
     return 0;
 }
 
@@ -312,6 +331,7 @@ HttpClient::Sequel HttpClient::ChooseSequel() const {
 }
 
 int HttpClient::ReportStatus() {
+    hasFailedByStatus_ = true;
     const bool ofProxy = response_.statusCode == 407;
     return ReportFailure(ofProxy && proxy_.hasRetried ? kHttpProxyLoginFailed : kHttpProtocolError,
                          {ofProxy ? "Proxy error: " : "", "HTTP protocol error. ",

@@ -163,11 +163,6 @@ int HttpClient::ApplyRoute(Route route) {
     return SetRemotePort(port);
 }
 
-// After a 101 delivery is held: the connection speaks something else.
-bool HttpClient::CanReuseConnection() const {
-    return IsConnected() && GetAcceptData();
-}
-
 int HttpClient::SetUpTunnel() {
     const FirewallType type = TunnelTypeOf(proxy_.scheme);
     if (type == FirewallType::None) {

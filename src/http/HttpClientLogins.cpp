@@ -118,7 +118,7 @@ int HttpClient::UpdateAuthorization(bool log) {
     if (builds && scheme == AuthScheme::Basic) {
         RETURN_IF_ERROR(server_.BuildBasic());
     } else if (scheme == AuthScheme::Ntlm) {
-        RETURN_IF_ERROR(BuildToken(server_, url_.host, log));
+        RETURN_IF_ERROR(BuildToken(server_, NtlmTarget(url_.host), log));
     } else if (scheme == AuthScheme::Negotiate) {
         RETURN_IF_ERROR(BuildNegotiateToken(log));
     }
@@ -145,7 +145,7 @@ int HttpClient::UpdateProxyAuthorization(bool log) {
         if (ChooseRoute() != Route::PlainProxy) {
             return 0;  // a tunnel logs in by itself
         }
-        RETURN_IF_ERROR(BuildToken(proxy_, proxyServer_, log));
+        RETURN_IF_ERROR(BuildToken(proxy_, NtlmTarget(proxyServer_), log));
     }
     proxy_.isStale = false;
     if (log) {
@@ -156,6 +156,11 @@ int HttpClient::UpdateProxyAuthorization(bool log) {
              proxy_.user, "', Password:'", std::string(proxy_.password.View().size(), 'x'), "'"});
     }
     return 0;
+}
+
+// The system's mechanism refuses a challenge that names another service than its target.
+std::string HttpClient::NtlmTarget(const std::string& host) const {
+    return Settings().useSystemSspi ? "HTTP/" + host : host;
 }
 
 int HttpClient::BuildToken(HttpLogin& login, std::string_view target, bool log) {

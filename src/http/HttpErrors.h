@@ -6,6 +6,7 @@
 inline constexpr int kHttpProtocolError = 151;
 inline constexpr int kHttpInvalidScheme = 153;
 inline constexpr int kHttpProxyLoginFailed = 157;
+inline constexpr int kHttp2StreamReset = 162;
 
 inline constexpr Failure kHttpBusy{143, "Busy performing current action."};
 inline constexpr Failure kHttpBadRequest{151, "HTTP protocol error. Invalid request."};

@@ -22,13 +22,15 @@ int HttpExchange::Send() {
     sendsBody_ = withBody && !client_.action_->holdsBodyBack &&
                  (body.Length() > 0 || body.HasSource() || FramesEmptyBody());
     client_.Observe(HttpStep::Sending);
-    RETURN_IF_ERROR(client_.FailWithLastError(Begin(client_.Method(), withBody)));
+    int code = Begin(client_.Method(), withBody);
     client_.SetAcceptData(true);
-    const int code = sendsBody_ ? SendBody() : SendWithoutBody();
+    if (code == 0) {
+        code = sendsBody_ ? SendBody() : SendWithoutBody();
+    }
     if (code == 0) {
         client_.Observe(HttpStep::Sent);
     }
-    return code == kUploadStopped ? client_.CheckAction() : code;
+    return code == kUploadStopped ? client_.CheckAction() : client_.FailWithLastError(code);
 }
 
 int HttpExchange::SendWithoutBody() {
@@ -98,10 +100,13 @@ int HttpExchange::TakeEarlyReply() {
     return isLate ? client_.Fail(kTimedOut) : 0;
 }
 
-int HttpExchange::ReportProgress(std::size_t count) {
-    bytesSent_ += static_cast<std::int64_t>(count);
-    client_.OnTransferProgress(bytesSent_, 0);
-    return client_.CheckAction();
+int HttpExchange::ReportProgress(std::size_t count, std::size_t pieceSize) {
+    for (std::size_t done = 0; done < count; done += pieceSize) {
+        bytesSent_ += static_cast<std::int64_t>(std::min(pieceSize, count - done));
+        client_.OnTransferProgress(bytesSent_, 0);
+        RETURN_IF_ERROR(client_.CheckAction());
+    }
+    return 0;
 }
 
 void HttpExchange::Trace(std::string_view bytes) {

@@ -65,8 +65,8 @@ protected:
     // Keeps a failure of the upload for the case that no reply explains it.
     int StopUpload(int code, std::string_view text);
     int StopUploadAfterSend(int code);
-    // So many more bytes of the body are out.
-    int ReportProgress(std::size_t count);
+    // So many more bytes of the body are out: one event for each piece of them.
+    int ReportProgress(std::size_t count, std::size_t pieceSize);
     // A fault in what the peer has sent. Behind a whole reply it only costs the connection.
     int FailReply(int code, std::string_view text);
 
@@ -78,6 +78,8 @@ protected:
     }
     SecretString& SentHeaders() { return client_.sentHeaders_; }
     std::string RequestTarget() const { return client_.RequestTarget(); }
+    std::string_view UnindexedHeaders() const { return client_.http2Unindexed_; }
+    int SendHttp2Output(MaskedCopy masked = {}) { return client_.SendHttp2Output(masked); }
     void Trace(std::string_view bytes);
 
     int OnInterimReply() override;

@@ -50,6 +50,11 @@ public:
         const int code = SetUrl(url);
         return Result(code != 0 ? code : DoAction(action));
     }
+    // The body of the reply, or the failure.
+    std::string Fetch(HttpAction action, const std::string& url) {
+        const std::string result = Run(action, url);
+        return result == "0" ? Body() : result;
+    }
     std::string Body() const { return std::string(Response().data.View()); }
     // The events with one of these names, each as "Name(arguments) ".
     std::string Events(std::initializer_list<std::string_view> names) const {

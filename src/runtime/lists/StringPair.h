@@ -2,10 +2,8 @@
 #pragma once
 
 #include <cstdint>
-#include <string_view>
 
 #include "runtime/ByteString.h"
-#include "runtime/lists/PtrArray.h"
 
 struct StringPair {
     ByteString first;
@@ -17,10 +15,3 @@ struct StringPair {
     // nothing to convert or it fails.
     const char16_t* ToWide(std::uint32_t codePage);
 };
-
-using NameValuePair = StringPair;
-
-// The header tables search from index 1: index 0 is never a match. -1 when there is none.
-int IndexOfPair(const PtrArray<NameValuePair>& pairs, std::string_view name,
-                std::string_view value);
-int IndexOfName(const PtrArray<NameValuePair>& pairs, std::string_view name);

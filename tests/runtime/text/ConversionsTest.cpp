@@ -185,17 +185,4 @@ TEST(StringPairTest, ConvertsAnewOnEveryCall) {
     EXPECT_EQ(pair.ToWide(4711), u""sv);
 }
 
-TEST(StringPairTest, SearchesFromTheSecondPair) {
-    PtrArray<NameValuePair> pairs;
-    EXPECT_EQ(IndexOfName(pairs, ":path"), -1);
-    for (const char* value : {"/", "/", "/index.html"}) {
-        NameValuePair* pair = pairs.AddNew();
-        ASSERT_EQ(pair->first.Assign(":path"), 0);
-        ASSERT_EQ(pair->second.Assign(value), 0);
-    }
-    EXPECT_EQ(IndexOfName(pairs, ":path"), 1);
-    EXPECT_EQ(IndexOfPair(pairs, ":path", "/index.html"), 2);
-    EXPECT_EQ(IndexOfPair(pairs, ":path", "x"), -1);
-}
-
 }  // namespace

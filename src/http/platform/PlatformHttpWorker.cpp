@@ -1,0 +1,243 @@
+#include "http/platform/PlatformHttpWorker.h"
+
+#include <algorithm>
+#include <system_error>
+
+#include "http/platform/PlatformHttpErrors.h"
+
+namespace {
+
+constexpr Failure kInvalidScheme{kHttpInvalidScheme, "Specified URLScheme is invalid."};
+constexpr char kCannotWrite[] = "Error writing to LocalFile";
+
+// With a NUL behind each line, and one behind the last.
+constexpr std::size_t kMostHeadBytes = 3999;
+constexpr std::size_t kReportSize = 2000;
+constexpr std::size_t kLongestProxyAccount = 99;
+
+int CopyAccount(const HttpLogin& login, WorkerAccount& account) {
+    account.scheme = static_cast<int>(login.scheme);
+    account.user = login.user;
+    return account.password.Replace(login.password.View());
+}
+
+}  // namespace
+
+PlatformHttpWorker::~PlatformHttpWorker() {
+    if (thread_.joinable()) {
+        link_.Stop();
+        thread_.join();
+    }
+    link_.callersBell.Disconnect();
+    output_.Close();  // still open only after a failure
+}
+
+int PlatformHttpWorker::RunRequest() {
+    const HttpUrl& url = client_.url_;
+    if (!url.IsHttp() && !url.IsHttps()) {
+        return client_.Fail(kInvalidScheme);
+    }
+    if (url.host.empty()) {
+        return client_.Fail(kHttpNoServer);
+    }
+    RETURN_IF_ERROR(CopySettings());
+    if (!link_.callersBell.Connect(client_.GetMailbox(), client_.Inbox(), kMessage)) {
+        return SetWinInetErrorText(kPlatformInternalError);
+    }
+    try {
+        thread_ = std::thread(&PlatformHttpWorker::ThreadMain, this);
+    } catch (const std::system_error&) {
+        return SetWinInetErrorText(kPlatformInternalError);
+    }
+    RETURN_IF_ERROR(WaitForWorker());
+    if (job_.result != 0) {
+        return job_.errorText.empty() ? SetWinInetErrorText(job_.result)
+                                      : client_.Fail(job_.result, job_.errorText);
+    }
+    return FinishReply();
+}
+
+int PlatformHttpWorker::CopySettings() {
+    const HttpRequest& request = client_.request_;
+    job_.action = client_.action_->kind;
+    job_.url = client_.url_;
+    job_.version = client_.httpVersion_;
+    job_.userAgent = client_.userAgent_;
+    for (const auto text : {&HttpRequest::accept, &HttpRequest::referer, &HttpRequest::from,
+                            &HttpRequest::ifModifiedSince, &HttpRequest::pragma,
+                            &HttpRequest::contentType, &HttpRequest::otherHeaders}) {
+        job_.request.*text = request.*text;
+    }
+    job_.bodyLength = client_.body_.Length();
+    job_.followRedirects = client_.options_.followRedirects;
+    job_.tls = client_.Tls();
+    if (client_.HasCertificate() &&
+        (job_.certificate = client_.Certificates().Clone()) == nullptr) {
+        return client_.Fail(kOutOfMemory);
+    }
+    const std::string_view lines = request.otherHeaders;
+    job_.usesCookies = client_.options_.useWinInetCookies && !lines.starts_with("Cookie:") &&
+                       lines.find("\nCookie:") == lines.npos;
+    if (job_.usesCookies && job_.url.HasServerOf(client_.platformCookiesUrl_)) {
+        job_.cookies = client_.platformCookies_;
+    }
+    RETURN_IF_ERROR(CopyAccount(client_.server_, job_.account));
+    return CopyProxySettings();
+}
+
+// "*user*password" as the proxy's name asks for the user's own proxy, with that account.
+int PlatformHttpWorker::CopyProxySettings() {
+    WorkerAccount& account = job_.proxyAccount;
+    RETURN_IF_ERROR(CopyAccount(client_.proxy_, account));
+    const std::string_view server = client_.proxyServer_;
+    job_.usesSystemProxy = client_.usesSystemProxy_ || server.starts_with('*');
+    if (!server.starts_with('*')) {
+        job_.proxyServer = server;
+        job_.proxyPort = client_.proxyPort_;
+        return 0;
+    }
+    std::string_view password = server.substr(1, kLongestProxyAccount);
+    const std::string_view user = TakeUntil(password, '*');
+    if (account.user.empty()) {
+        account.user = user;
+    }
+    return account.password.IsEmpty() ? account.password.Replace(password) : 0;
+}
+
+void PlatformHttpWorker::ThreadMain() {
+    try {
+        WorkerClient(job_, link_, *this).RunRequest();
+    } catch (const std::bad_alloc&) {
+        job_.result = kPlatformInternalError;
+    }
+    link_.SayEnded();
+}
+
+int PlatformHttpWorker::WaitForWorker() {
+    if (client_.FailWithLastError(client_.WaitUntil([&] { return link_.HasEnded(); })) != 0) {
+        CloseHandles();
+    }
+    thread_.join();
+    if (job_.usesCookies) {
+        client_.platformCookies_ = std::move(job_.cookies);
+        client_.platformCookiesUrl_ = job_.url;
+    }
+    return Check();
+}
+
+void PlatformHttpWorker::HandleMessage() {
+    link_.RunTask();
+    client_.NoteTransfer();
+}
+
+int PlatformHttpWorker::FinishReply() {
+    if (const int code = output_.Close(); code != 0) {
+        return client_.Fail(code, kCannotWrite);
+    }
+    client_.FireEndTransfer(kHttpDownload);
+    RETURN_IF_ERROR(Check());
+    client_.FireDisconnected(0, "OK");
+    RETURN_IF_ERROR(Check());
+    std::string_view status = client_.response_.statusLine;
+    TakeUntil(status, ' ');
+    return client_.response_.IsSuccess() ? 0 : client_.Fail(kHttpProtocolError, status);
+}
+
+// After every event: whether the action may go on.
+int PlatformHttpWorker::Check() {
+    RETURN_IF_ERROR(client_.CheckAction());
+    return link_.IsStopped() ? SetWinInetErrorText(kPlatformCancelled) : 0;
+}
+
+int PlatformHttpWorker::SetWinInetErrorText(int code) {
+    return client_.Fail(code, DescribePlatformHttpError(code));
+}
+
+// --- For the worker ---
+
+int PlatformHttpWorker::OnStatus(const char* text) {
+    client_.FireSSLStatus(text);
+    return Check();
+}
+
+int PlatformHttpWorker::OnHead(const HttpResponse& response) {
+    client_.FireConnected(0, "OK");
+    RETURN_IF_ERROR(Check());
+    client_.FireStartTransfer(kHttpUpload);
+    RETURN_IF_ERROR(Check());
+    const auto lineCount = static_cast<std::size_t>(std::ranges::count(response.headerText, '\n'));
+    if (response.statusLine.size() + response.headerText.size() - lineCount + 2 > kMostHeadBytes) {
+        return SetWinInetErrorText(kPlatformHeadersTooLong);
+    }
+    client_.FireEndTransfer(kHttpUpload);
+    RETURN_IF_ERROR(Check());
+    HttpResponse& own = client_.response_;
+    own.statusLine = response.statusLine;
+    own.version = response.version;
+    own.statusCode = response.statusCode;
+    own.reason = response.reason;
+    own.contentLength = response.contentLength;
+    RETURN_IF_ERROR(TakeHeaders(response.headerText));
+    client_.FireStartTransfer(kHttpDownload);
+    return Check();
+}
+
+int PlatformHttpWorker::TakeHeaders(std::string_view lines) {
+    while (!lines.empty()) {
+        const std::string_view line = TakeLine(lines);
+        if (line.starts_with(':')) {
+            continue;  // the status of HTTP/2
+        }
+        client_.response_.headerText.append(line).append("\r\n");
+        const HeaderLine header = SplitHttpHeader(line);
+        RETURN_IF_ERROR(client_.ProcessResponseHeader(header.name, header.value));
+        RETURN_IF_ERROR(Check());
+    }
+    return 0;
+}
+
+int PlatformHttpWorker::OnBody(std::string_view bytes) {
+    RETURN_IF_ERROR(Write(bytes));
+    HttpResponse& response = client_.response_;
+    while (!bytes.empty()) {
+        const std::string_view piece = bytes.substr(0, kReportSize);
+        bytes.remove_prefix(piece.size());
+        if (const int code = response.KeepData(piece, client_.options_.maxTransferredData);
+            code != 0) {
+            client_.FireError(code, kHttpCannotKeepData);
+            // With an output that has it all, the copy in memory is a courtesy.
+            RETURN_IF_ERROR(output_.IsOpen() ? 0 : client_.Fail(code, kHttpCannotKeepData));
+        }
+        response.bytesReceived += std::ssize(piece);
+        client_.FireTransfer(kHttpDownload, response.bytesReceived, response.PercentDone(), piece);
+        RETURN_IF_ERROR(Check());
+    }
+    return 0;
+}
+
+int PlatformHttpWorker::Write(std::string_view bytes) {
+    HttpRequest& request = client_.request_;
+    if (!output_.IsOpen() && request.outputStream != nullptr) {
+        output_.OpenStream(request.outputStream, client_.ClosesStreamAfterTransfer());
+    } else if (!output_.IsOpen() && request.localFile.Length() > 0 &&
+               output_.OpenFile(request.localFile, false, 0) != 0) {
+        return client_.Fail(kHttpCannotOpenLocalFile);
+    }
+    const int code = output_.IsOpen() ? output_.Write(bytes) : 0;
+    return code == 0 ? 0 : client_.Fail(code, kCannotWrite);
+}
+
+int PlatformHttpWorker::ReadBody(std::span<char> buffer, std::size_t& count) {
+    if (const int code = unreadBody_.empty() ? client_.body_.Next(unreadBody_) : 0; code != 0) {
+        return client_.Fail(code, RequestBody::Describe(code));
+    }
+    count = unreadBody_.copy(buffer.data(), buffer.size());
+    unreadBody_.remove_prefix(count);
+    return Check();
+}
+
+int PlatformHttpWorker::RewindBody() {
+    unreadBody_ = {};
+    const int code = client_.body_.Rewind();
+    return code == 0 ? 0 : client_.Fail(code, RequestBody::Describe(code));
+}

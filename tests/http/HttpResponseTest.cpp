@@ -1,0 +1,178 @@
+// Replies: the parser alone, then what the client makes of them.
+#include "TempFolder.h"
+#include "http/HttpTestTools.h"
+#include "http/ResponseLog.h"
+#include "http/ResponseParser.h"
+
+namespace {
+
+const std::string kClose(ReplyServer::kClose);
+const std::string kChunked = "HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n";
+const std::string kCannotInflate = "151 Could not decompress content.";
+
+// What the expression makes of the bytes `text` in Python.
+std::string Python(const std::string& expression) {
+    const peers::Result result = peers::Run(
+        {{"python3", "-c",
+          "import sys, gzip, zlib; text = b'hello'; sys.stdout.buffer.write(" + expression + ")"}});
+    EXPECT_EQ(result.exitCode, 0) << result.errors;
+    return result.output;
+}
+
+std::string Parse(std::string_view bytes, std::size_t pieceSize) {
+    ResponseLog log;
+    ResponseParser parser(log, false);
+    const int code = FeedInPieces(bytes, pieceSize, [&](auto piece) { return parser.Feed(piece); });
+    return code != 0 ? std::to_string(code) : log.text + (parser.HasSurplus() ? "+" : "");
+}
+
+TEST(HttpResponseTest, ParserReadsWholeAndByteByByte) {
+    const std::string chunkedHead = "HTTP/1.1|200|OK[Transfer-Encoding=chunked]<body>";
+    const std::string longValue(9000, 'v');
+    std::string manyInterim;
+    while (manyInterim.size() <= kMostHeaderBytes) {
+        manyInterim += "HTTP/1.1 100 Continue\r\n\r\n";
+    }
+    const std::pair<std::string, std::string> kCases[] = {
+        {"HTTP/1.1 103 Early\r\nHint: x\r\n\r\nHTTP/1.0 204 No Content\nA:\t b\n c\n\n",
+         "<interim>HTTP/1.0|204|No Content[A=b][=c]<body><end>"},
+        {Reply("200 OK", "Content-Length: 2\r\nL: " + longValue + "\r\n", "ab") + "c",
+         "HTTP/1.1|200|OK[Content-Length=2][L=" + longValue + "][Content-Length=2]<body>ab<end>+"},
+        {kChunked + "A;x=y\r\n1234\r\n7890\r\n0\r\nT: v\r\n\r\n",
+         chunkedHead + "1234\r\n7890<end>"},
+        {"HTTP/1.1 304 Same\r\nContent-Length: 9\r\n\r\n",
+         "HTTP/1.1|304|Same[Content-Length=9]<body><end>"},
+        {"no status\r\n", "no status\r\n"},
+        {kChunked + "x\r\n", "151"},
+        {kChunked + "\r\n", "151"},
+        {kChunked + "-1\r\n", "151"},
+        {kChunked + "10000000000000000\r\n", "151"},
+        {kChunked + "1\r\nab\r\n", "151"},
+        {kChunked + "0\r\nT: " + std::string(kMostHeaderBytes, 'v'), "151"},
+        {Reply("200 OK", "Content-Length: 1\r\n", "ab"), "151"},
+        {"HTTP/1.1 200 OK\r\nContent-Length: 2x\r\n", "151"},
+        {"HTTP/1.1 200 OK\r\nTransfer-Encoding: gzip, chunked\r\n", "151"},
+        {manyInterim, "151"},
+    };
+    for (const auto& [bytes, expected] : kCases) {
+        EXPECT_EQ(Parse(bytes, bytes.size()), expected) << bytes.substr(0, 80);
+        EXPECT_EQ(Parse(bytes, 1), expected) << bytes.substr(0, 80);
+    }
+}
+
+TEST(HttpResponseTest, ContentCodingsAreCheckedToTheirEnd) {
+    const std::string gzip = Python("gzip.compress(text)"), zlib = Python("zlib.compress(text)");
+    std::string damaged = gzip;
+    damaged[damaged.size() - 5] ^= 1;
+    const struct {
+        std::string coding, bytes, result, body;
+    } kCases[] = {
+        {"GZIP", gzip, "0", "hello"},
+        {"deflate", zlib, "0", "hello"},
+        {"deflate", zlib.substr(2, zlib.size() - 6), "0", "hello"},
+        {"gzip", "", "0", ""},
+        {"gzip", gzip.substr(0, gzip.size() - 1), kCannotInflate, "hello"},
+        {"gzip", damaged, kCannotInflate, "hello"},
+        {"deflate", "x", kCannotInflate, ""},
+        {"gzip", "this is not gzip", "102 The GZIP header is invalid.", ""},
+    };
+    for (const auto& c : kCases) {
+        const std::string reply =
+            Reply("200 OK", "Content-Encoding: " + c.coding + "\r\n", c.bytes);
+        ReplyServer server({reply});
+        TestClient client;
+        EXPECT_EQ(client.Run(HttpAction::Get, server.Url()), c.result);
+        EXPECT_EQ(client.Body(), c.body);
+        EXPECT_TRUE(client.Response().inflated);
+        EXPECT_EQ(Parse(reply, 1).ends_with(c.body + "<end>"), c.result == "0");
+    }
+    for (const int limit : {4, 5}) {
+        ContentDecoder decoder(ContentCoding::Gzip, limit);
+        EXPECT_EQ(decoder.Feed(gzip, [](auto) { return 0; }), limit == 5 ? 0 : 151);
+    }
+}
+
+TEST(HttpResponseTest, CutReplyFailsUnlessOnlyTheCloseEndsIt) {
+    const std::string untilClose = "HTTP/1.0 200 OK\r\n\r\n";
+    for (const std::string& whole :
+         {Reply("200 OK", "", "body"), kChunked + "2\r\nab\r\n0\r\n\r\n", untilClose + "body"}) {
+        std::vector<std::string> replies;
+        for (std::size_t cut = 0; cut <= whole.size(); ++cut) {
+            replies.push_back(whole.substr(0, cut) + kClose);
+        }
+        ReplyServer server(replies);
+        TestClient client;
+        for (const std::string& reply : replies) {
+            const bool isWhole = reply == whole + kClose || reply.starts_with(untilClose);
+            EXPECT_EQ(client.Run(HttpAction::Get, server.Url()),
+                      isWhole ? "0" : "10057 Connection closed.")
+                << reply;
+        }
+    }
+}
+
+TEST(HttpResponseTest, OwnCloseDoesNotEndAReply) {
+    ReplyServer server({"HTTP/1.0 200 OK\r\n\r\nthe start"});
+    TestClient client;
+    client.onEvent = [&](std::string_view name, auto) {
+        if (name == "Transfer") {
+            client.DoClose(0);
+        }
+    };
+    EXPECT_EQ(client.Get(server.Url()), 10057);
+}
+
+TEST(HttpResponseTest, OnlySuccessfulBodiesReachFileAndStream) {
+    const std::string ok = Reply("200 OK", "", "0123456789");
+    ReplyServer server(
+        {Reply("404 Not Found", "", "0123456789"), ok, ok, Reply("200 OK"), ok, ok, ok});
+    const TempFolder folder;
+    TestClient client;
+    client.Set("LocalFile=" + folder.At("out"));
+    client.Set("MaxTransferredData=4");
+    EXPECT_EQ(client.Run(HttpAction::Get, server.Url()), "151 HTTP protocol error. 404 Not Found.");
+    EXPECT_EQ(client.Set("TransferredData") + "|" + client.Set("BytesTransferred"), "0123|10");
+    EXPECT_FALSE(std::filesystem::exists(folder.At("out")));
+    EXPECT_EQ(client.Get(server.Url()), 0);
+    client.Set("Append=True");
+    EXPECT_EQ(client.Get(server.Url()), 0);
+    client.Set("Append=False");
+    EXPECT_EQ(client.Get(server.Url()), 0);
+    EXPECT_EQ(folder.Content("out") + client.Body(), "01234567890123456789");
+
+    client.Set("LocalFile=" + folder.At("no/folder"));
+    EXPECT_EQ(client.Run(HttpAction::Get, server.Url()), "302 Can't open local file for writing.");
+    client.Set("LocalFile=/dev/full");
+    EXPECT_EQ(client.Run(HttpAction::Get, server.Url()), "7 Error writing to LocalFile.");
+    client.Set("LocalFile=");
+    MemoryStream broken;
+    broken.isBroken = true;
+    client.Request().outputStream = &broken;
+    EXPECT_EQ(client.Get(server.Url()), 7);
+    EXPECT_EQ(broken.closes, 1);
+    EXPECT_EQ(client.Events({"Error"}),
+              "Error(302,Can't open local file for writing.) Error(7,Error writing to LocalFile.) "
+              "Error(7,Error writing to LocalFile.) ");
+}
+
+TEST(HttpResponseTest, ConnectionIsKeptOnlyWhenItIsClean) {
+    const std::pair<std::string, bool> kCases[] = {
+        {Reply("404 Not Found", "", "a"), true},
+        {kChunked + "0\r\nTrailer: v\r\n\r\n", true},
+        {"HTTP/1.0 200 OK\r\nConnection: Keep-Alive\r\nContent-Length: 0\r\n\r\n", true},
+        {"HTTP/1.0 200 OK\r\nContent-Length: 0\r\n\r\n", false},
+        {Reply("404 Not Found", "Connection: close\r\n"), false},
+        {Reply("200 OK", "", "a") + "surplus", false},
+        {Reply("101 Switching"), false},
+    };
+    for (const auto& [reply, isKept] : kCases) {
+        ReplyServer server({reply, Reply("200 OK", "", "second")});
+        TestClient client;
+        client.Set("KeepAlive=True");
+        client.Run(HttpAction::Get, server.Url());
+        EXPECT_EQ(client.Fetch(HttpAction::Get, server.Url()), "second") << reply;
+        EXPECT_EQ(server.Connections(), isKept ? 1 : 2) << reply;
+    }
+}
+
+}  // namespace

@@ -1,0 +1,70 @@
+// URLs, cookies and masks, without a connection.
+#include "http/HttpTestTools.h"
+
+namespace {
+
+TEST(HttpUrlTest, TakesUrlsAndRedirectsApart) {
+    const HttpUrl current{"https", "old", 8443, "/a/x?q=/b"};
+    const struct {
+        const char* text;
+        bool isRedirect;
+        const char *target, *account = ":";
+    } kCases[] = {
+        {"HTTPS://h?q", false, "HTTPS://h/?q"},
+        {"h/p:1", false, "http://h/p:1"},
+        {"http://me:p@w:d@h:81", false, "http://h:81/", "me:p@w:d"},
+        {"http://me@[fe80::1%eth0]:81/p", false, "http://[fe80::1]:81/p", "me:"},
+        {"http://h:4294967376/", false, "http://h:2147483647/"},  // must not wrap to 80
+        {"/b/c", true, "https://old:8443/b/c"},
+        {"c", true, "https://old:8443/a/c"},
+        {"./c d", true, "https://old:8443/a/c%20d"},
+        {"next?t=1:2", true, "https://old:8443/a/next?t=1:2"},
+        {"//new/p", true, "https://new/p"},
+        {"http://new", true, "http://new/"},
+    };
+    for (const auto& c : kCases) {
+        const ParsedUrl parsed = ParseUrl(c.text, current, c.isRedirect);
+        EXPECT_EQ(parsed.url.AbsoluteTarget(), c.target);
+        EXPECT_EQ(std::string(parsed.user) + ":" + std::string(parsed.password), c.account);
+    }
+}
+
+TEST(HttpUrlTest, SettingsShapeTheUrl) {
+    TestClient client;
+    client.Set("EncodeURL=True");
+    client.Set("UseIDNs=1");
+    ASSERT_EQ(client.SetUrl("http://b\xC3\xBC"
+                            "cher.test/a b=~?c=/d e"),
+              0);
+    // The name as Python's "idna" codec gives it.
+    EXPECT_EQ(client.Url().AbsoluteTarget(), "http://xn--bcher-kva.test/a%20b%3D%7E?c=%2Fd%20e");
+    client.Set("EncodeQueryString=False");
+    ASSERT_EQ(client.SetUrl("http://[::1]/%?c=/d"), 0);
+    EXPECT_EQ(client.Url().path, "/%25?c=/d");
+    EXPECT_EQ(client.Set("UseIPv6"), "True");
+    ASSERT_EQ(client.SetUrl("http://127.0.0.1/"), 0);
+    EXPECT_EQ(client.Set("UseIPv6"), "False");
+}
+
+TEST(HttpUrlTest, CookiesAreReplacedByNameDomainAndPath) {
+    CookieTable cookies;
+    for (const char* text : {"a=1; Secure; PATH=/x; Expires=Wed, 1 Jan", "a=2;path=/y", "b",
+                             "A=3=4; Path=/X; HttpOnly"}) {
+        cookies.Add(Cookie::Parse(text));
+        EXPECT_EQ(cookies.GetSecure(0), text[0] != 'A');
+    }
+    EXPECT_EQ(cookies.HeaderValue(), "a=3=4; a=2; b=");
+    EXPECT_STREQ(cookies.GetPath(1), "/y");
+    EXPECT_EQ(cookies.SetValue(3, "v"), 156);
+    EXPECT_STREQ(cookies.GetName(-1), "");
+}
+
+TEST(HttpUrlTest, MasksHideEveryCredential) {
+    EXPECT_EQ(MaskHeaderLines("authorization: Basic abc\r\n more\r\nA: b\nProxy-Authorization:key\n"
+                              "Location: //u:pw@h/a:b@c"),
+              "authorization: Basic xxx\r\n xxxx\r\nA: b\nProxy-Authorization:xxx\n"
+              "Location: //u:xx@h/a:b@c");
+    EXPECT_EQ(PrintableCopy("a\r\n\x05\xFF"), "a\r\n0x50xff");
+}
+
+}  // namespace
