@@ -8,15 +8,13 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
-#include <functional>
 #include <string>
 
 #include <fcntl.h>
 #include <gmime/gmime.h>
-#include <sys/resource.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
+#include "bench/ProcessTimes.h"
 #include "mime/MimeMessage.h"
 #include "mime/compress/ZlibCodec.h"
 #include "platform/system.h"
@@ -25,36 +23,6 @@ namespace {
 
 constexpr int kParts = 4;
 constexpr std::int64_t kPartSize = 64 << 20;
-
-std::string folder;
-
-void Require(bool condition) {
-    if (!condition) {
-        std::fputs("wrong result\n", stderr);
-        std::exit(1);
-    }
-}
-
-// The best processor time of three runs.
-double Measure(const char* name, const std::function<void()>& work, int runs = 3) {
-    double best = 1e9;
-    rusage usage{};
-    for (int run = 0; run < runs; ++run) {
-        std::filesystem::remove(folder + "/output");
-        std::fflush(stdout);
-        const pid_t child = fork();
-        if (child == 0) {
-            work();
-            _exit(0);
-        }
-        int status = 0;
-        Require(wait4(child, &status, 0, &usage) == child && status == 0);
-        best = std::min(best, usage.ru_utime.tv_sec + usage.ru_stime.tv_sec +
-                                  (usage.ru_utime.tv_usec + usage.ru_stime.tv_usec) / 1e6);
-    }
-    std::printf("%-24s %6.3f s %6.1f MB\n", name, best, usage.ru_maxrss / 1024.0);
-    return best;
-}
 
 void WriteContent() {
     std::ofstream part(folder + "/part");

@@ -24,3 +24,12 @@ issue plain 4 -newkey rsa:1024 -subj /CN=Plain -addext subjectKeyIdentifier=none
 openssl dsaparam -out parameters 1024
 issue dsa 5 -newkey dsa:parameters -subj /CN=Dsa
 rm parameters
+
+# Seeds for the fuzz targets.
+order() {
+    printf 'Content-Type: application/edi-x12\r\n\r\nST*850*0001~SE*2*0001~' | openssl cms -binary "$@"
+}
+order -sign -signer alice.pem -crlfeol > multipart.eml
+order -sign -signer curve.pem -keyid -nocerts -noattr > multipart-curve.eml
+order -sign -signer alice.pem -nodetach -nocerts -stream -outform DER > streamed.ber
+order -encrypt -des3 -outform PEM bob.pem > enveloped.txt

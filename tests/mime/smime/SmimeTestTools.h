@@ -49,6 +49,32 @@ inline std::string OpenSsl(const std::string& words, std::string_view input = {}
     return result.output;
 }
 
+inline std::string Der(std::uint8_t tag, std::string_view content) {
+    DerWriter writer;
+    writer.DerAppendString(content, tag);
+    return std::string(writer.View());
+}
+
+inline std::string DerOid(std::string_view oid) {
+    DerWriter writer;
+    writer.DerAppendOid(oid);
+    return std::string(writer.View());
+}
+
+inline std::string ContentInfo(std::string_view type, const std::string& fields) {
+    return Der(0x30, DerOid(type) + Der(0xA0, Der(0x30, fields)));
+}
+
+// The SEQUENCE inside.
+inline std::string_view ContentOf(std::string_view contentInfo) {
+    DerReader fields;
+    std::string_view content;
+    EXPECT_EQ(DerReader(contentInfo).Enter(0x30, fields) || fields.Skip() ||
+                  fields.ReadContent(0xA0, content),
+              0);
+    return content;
+}
+
 struct Entity {
     std::string headers;  // with the empty line
     std::string body;
