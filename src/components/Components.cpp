@@ -3,6 +3,7 @@
 #include "component/Components.h"
 
 extern const ComponentType kAS2ProfileMgr;
+extern const ComponentType kAS2Receiver;
 extern const ComponentType kCertMgr;
 extern const ComponentType kEDIFACTReader;
 extern const ComponentType kEDIFACTTranslator;
@@ -25,13 +26,27 @@ extern const ComponentType kX12Writer;
 
 std::span<const ComponentType* const> Components() {
     static constexpr const ComponentType* kComponents[] = {
-        &kAS2ProfileMgr,       &kCertMgr,         &kEDIFACTReader,
-        &kEDIFACTTranslator,   &kEDIFACTWriter,   &kFTP,
-        &kHL7Reader,           &kHL7Translator,   &kHL7Writer,
-        &kMLLPClient,          &kMLLPServer,      &kTRADACOMSReader,
-        &kTRADACOMSTranslator, &kTRADACOMSWriter, &kVDAReader,
-        &kVDATranslator,       &kVDAWriter,       &kX12Reader,
-        &kX12Translator,       &kX12Writer,
+        &kAS2ProfileMgr,
+        &kAS2Receiver,
+        &kCertMgr,
+        &kEDIFACTReader,
+        &kEDIFACTTranslator,
+        &kEDIFACTWriter,
+        &kFTP,
+        &kHL7Reader,
+        &kHL7Translator,
+        &kHL7Writer,
+        &kMLLPClient,
+        &kMLLPServer,
+        &kTRADACOMSReader,
+        &kTRADACOMSTranslator,
+        &kTRADACOMSWriter,
+        &kVDAReader,
+        &kVDATranslator,
+        &kVDAWriter,
+        &kX12Reader,
+        &kX12Translator,
+        &kX12Writer,
     };
     return kComponents;
 }

@@ -114,7 +114,8 @@ int ProfileStore::ParseProfileXml(const char* text, std::string_view expectedRoo
     reader.PrepareParse(true);
     int code = reader.ParseString(text);
     code = code != 0 ? code : reader.Finish(true);
-    code = code != 0 ? code : reader.SetXPath("/" + std::string(expectedRoot));
+    const std::string path = "/" + std::string(expectedRoot.empty() ? "[1]" : expectedRoot);
+    code = code != 0 ? code : reader.SetXPath(path);
     if (code != 0) {
         return ReportFailure(code, reader.LastErrorText());
     }

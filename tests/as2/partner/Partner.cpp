@@ -10,7 +10,7 @@ namespace partner {
 namespace {
 
 std::vector<std::string> CommandLine(const char* command, const Options& options) {
-    std::vector<std::string> words{"python3", "-B", PARTNER_FOLDER "/partner.py", command};
+    std::vector<std::string> words{"python3", "-BS", PARTNER_FOLDER "/partner.py", command};
     words.insert(words.end(), options.begin(), options.end());
     return words;
 }

@@ -80,3 +80,8 @@ def multipart(content_type, parts, folded=False):
     gap = "\r\n\t" if folded else " "
     fields = [("Content-Type", f'{content_type};{gap}boundary="{boundary}"')]
     return Entity.of(fields, body + delimiter + b"--" + CRLF)
+
+
+def write_facts(facts):
+    return "".join(f"{name}={value}\n" for name, value in facts.items()).encode(
+        "utf-8", "surrogateescape")

@@ -26,14 +26,11 @@ serve    receives at port=PORT, with tls=FILE over TLS. Post n leaves request, r
          location=URL, keep (only store it) and cut=N (hang up after N bytes). HEAD tells how much
          of an Etag has come. More facts: path, received, offset.
 """
-import http.client
 import sys
-import urllib.parse
 
 import messages
 import receipts
-import server
-from entities import Entity
+from entities import Entity, write_facts
 
 
 def given():
@@ -45,7 +42,14 @@ def make(options):
     return {"id": request.get("Message-ID"), "mic": mic}, request
 
 
+def serve(options):
+    import server  # here and below: HTTP takes longer to import than most commands to run
+    server.serve(options)
+
+
 def post(options):
+    import http.client
+    import urllib.parse
     url, request = urllib.parse.urlsplit(options["url"]), given()
     connection = http.client.HTTPConnection(url.netloc)
     connection.request("POST", url.path or "/", request.body, dict(request.fields()))
@@ -55,13 +59,13 @@ def post(options):
 
 COMMANDS = {
     "make": make,
-    "receive": lambda options: server.receive(given(), options, "."),
+    "receive": lambda options: receipts.receive(given(), options, "."),
     "check": lambda options: (receipts.check(given(), options), b""),
     "post": post,
-    "serve": server.serve,
+    "serve": serve,
 }
 
 if __name__ == "__main__":
     facts, output = COMMANDS[sys.argv[1]](dict(word.partition("=")[::2] for word in sys.argv[2:]))
     sys.stdout.buffer.write(bytes(output))
-    sys.stderr.buffer.write(server.write_facts(facts))
+    sys.stderr.buffer.write(write_facts(facts))

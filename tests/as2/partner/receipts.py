@@ -2,8 +2,10 @@
 import gzip
 import uuid
 import zlib
+from pathlib import Path
 
 import layers
+import messages
 from entities import Entity, leaf, multipart
 
 AUTOMATIC = "automatic-action/MDN-sent-automatically; "
@@ -72,3 +74,17 @@ def check(receipt, options):
     facts.update(id=fields.get("Original-Message-ID"), mic=fields.get("Received-Content-MIC"),
                  disposition=fields.get("Disposition").removeprefix(AUTOMATIC))
     return facts
+
+
+def receive(request, options, folder):
+    """Leaves the documents and the receipt in the folder. Gives the facts and the receipt."""
+    try:
+        entity, facts = messages.read(request, options)
+        messages.store(entity, facts, folder)
+    except (ValueError, IndexError, AttributeError) as error:
+        facts = {"id": request.get("Message-ID"), "from": request.get("AS2-From"),
+                 "to": request.get("AS2-To"), "error": repr(error)}
+        options = {"disposition": "processed/error: unexpected-processing-error"}
+    receipt = make(request, facts, options)
+    Path(folder, "receipt").write_bytes(bytes(receipt))
+    return facts, receipt

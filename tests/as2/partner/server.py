@@ -5,28 +5,8 @@ import ssl
 import urllib.parse
 from pathlib import Path
 
-import messages
 import receipts
-from entities import Entity
-
-
-def write_facts(facts):
-    return "".join(f"{name}={value}\n" for name, value in facts.items()).encode(
-        "utf-8", "surrogateescape")
-
-
-def receive(request, options, folder):
-    """Leaves the documents and the receipt in the folder. Gives the facts and the receipt."""
-    try:
-        entity, facts = messages.read(request, options)
-        messages.store(entity, facts, folder)
-    except (ValueError, IndexError, AttributeError) as error:
-        facts = {"id": request.get("Message-ID"), "from": request.get("AS2-From"),
-                 "to": request.get("AS2-To"), "error": repr(error)}
-        options = {"disposition": "processed/error: unexpected-processing-error"}
-    receipt = receipts.make(request, facts, options)
-    Path(folder, "receipt").write_bytes(bytes(receipt))
-    return facts, receipt
+from entities import Entity, write_facts
 
 
 class Handler(http.server.BaseHTTPRequestHandler):
@@ -69,7 +49,7 @@ class Handler(http.server.BaseHTTPRequestHandler):
         (folder / "request").write_bytes(bytes(request))
         receipt = None
         if request.get("AS2-From") and not {"cut", "keep"} & set(options):
-            seen, receipt = receive(request, options, folder)
+            seen, receipt = receipts.receive(request, options, folder)
             facts.update(seen)
         (folder / "facts").write_bytes(write_facts(facts))
 

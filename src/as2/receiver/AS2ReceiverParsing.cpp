@@ -1,0 +1,244 @@
+// ParseRequest, from the headers to the last check.
+#include <new>
+
+#include "as2/As2Text.h"
+#include "as2/receiver/Arrival.h"
+#include "as2/receiver/EntityText.h"
+#include "as2/receiver/ReceiptTexts.h"
+#include "as2/receiver/RequestChecks.h"
+#include "as2/receiver/RestartFile.h"
+#include "runtime/io/FileHelpers.h"
+
+using namespace processing_status;
+
+int AS2Receiver::ParseRequest() {
+    return RunExclusively([&] { return Parse(); });
+}
+
+int AS2Receiver::ProcessRequest() {
+    return RunExclusively([&] {
+        const int code = Parse();
+        const std::string text = LastErrorText();
+        const int built = BuildMdnEntity("", "", "");
+        return code != 0 ? ReportFailure(code, text) : built;
+    });
+}
+
+int AS2Receiver::Parse() {
+    if (request_.wasParsed) {
+        StartNewRequest();
+    }
+    request_.wasRead = request_.wasParsed = true;
+    request_.mdnMessageId.clear();
+    options_.signWithSecondary = false;
+    int code = body_ == nullptr && !options_.requestFile.empty() ? OpenRequestFile() : 0;
+    if (code = code != 0 ? code : ReadHeaders(); code != 0) {
+        request_.status |= kUnexpectedError;
+        body_.reset();
+        return code;
+    }
+
+    request_.status = 0;
+    Verdict verdict;
+    try {
+        verdict = Receive();
+    } catch (const std::bad_alloc&) {  // it must not leave the status 0 behind
+        verdict = Refusal{kOutOfMemory.code, kOutOfMemory.text};
+    }
+    body_.reset();
+    if (verdict) {
+        request_.status |= verdict->bits;
+        WriteLog(LogCategory::Errors, ".err", {"\r\nERROR: ", verdict->text, "\r\n"});
+        LogStatus({"\r\nERROR: ", verdict->text, "\r\n"});
+    }
+    return Report(verdict);
+}
+
+Verdict AS2Receiver::Receive() {
+    StartLog();
+    Arrival arrival{{*this, options_, certificates_}};
+    const bool resumes =
+        !body_->IsFile() && !options_.restartDirectory.empty() && !headers_.Get("Etag").empty();
+    if (Verdict verdict = resumes ? ResumeTransfer(arrival) : Verdict()) {
+        return verdict;
+    }
+    FindMarker(arrival);
+    if (Verdict verdict = CheckReceiptOptions(options_, request_)) {
+        return verdict;
+    }
+    InputStream& body = resumes ? *body_ : LoggedBody(arrival);
+    if (MediaTypeOf(headers_.Text()) == "multipart/encrypted") {
+        return Refusal{711, "The AS2 message was encrypted with an unknown protocol.",
+                       kNotDecrypted};
+    }
+
+    const std::string_view micName = MdnMicAlgorithmName(options_, request_);
+    arrival.decoder.unsignedMicAlgorithm = MicAlgorithmFromName(micName.empty() ? "sha1" : micName);
+    arrival.decoder.dropsContent = arrival.firstMic.has_value();
+    arrival.isProtected = options_.requireEncrypt || options_.requireSign ||
+                          PayloadDecoder::IsProtected(headers_.Text());
+    if (arrival.isProtected) {
+        if (Verdict verdict = ProcessPayload(arrival, body)) {
+            return MapDecodingFailure(options_, std::move(*verdict));
+        }
+    } else if (Verdict verdict = ProcessPlainPayload(arrival, body)) {
+        return verdict;
+    }
+    request_.mic = arrival.decoder.mic;
+    requestData_.Clear();
+    return Accept(arrival);
+}
+
+InputStream& AS2Receiver::LoggedBody(Arrival& arrival) {
+    if (!IsLogOptionOn(LogCategory::Request)) {
+        return *body_;
+    }
+    LogRequestHeaders(headers_.Text());
+    if (!arrival.requestLog.Attach(body_.get(), &log, ".req", "", false)) {
+        log.ReportWriteFailure("Can not init log.");
+        return *body_;
+    }
+    return arrival.requestLog;
+}
+
+Verdict AS2Receiver::ResumeTransfer(Arrival& arrival) {
+    const RestartFile file(options_.restartDirectory, headers_.Get("Etag"), GetCodePage());
+    if (Verdict verdict =
+            file.AddPiece(LoggedBody(arrival), ContentRange(headers_.Get("Content-Range")))) {
+        return verdict;
+    }
+    request_.restartFile = file.Path();
+    body_ = std::make_unique<IncomingBody>();
+    ByteString path;
+    if (PathToUtf8(file.Path(), GetCodePage(), path) != 0 || !body_->OpenFile(path.View())) {
+        return Refusal{RestartFile::kNotOpened, "Unable to open log file", kNotWritten};
+    }
+    return {};
+}
+
+Verdict AS2Receiver::ProcessPayload(Arrival& arrival, InputStream& body) {
+    PayloadDecoder& decoder = arrival.decoder;
+    decoder.log = IsLogOptionOn(LogCategory::Payload) ? &log : nullptr;
+    const Verdict decoded = decoder.DecodeProtected(headers_.Text(), body);
+    arrival.isExchange = IsCertificateExchange(decoder.entityHeaders);
+    if (Verdict announced = AnnouncePayload(arrival, decoder.entityHeaders); decoded || announced) {
+        return decoded ? decoded : announced;
+    }
+    if (Verdict verdict = arrival.ContentFailure()) {
+        return verdict;
+    }
+    request_.protection = decoder.protection;
+    compressionFormat = decoder.wasCompressed ? 1 : 0;
+    if (Verdict verdict = ApplyFileNameRules(arrival)) {
+        return verdict;
+    }
+    return decoder.unknownSigner.empty() ? Verdict() : AcceptSigner(decoder.unknownSigner);
+}
+
+Verdict AS2Receiver::ProcessPlainPayload(Arrival& arrival, InputStream& body) {
+    arrival.isExchange = IsCertificateExchange(headers_.Text());
+    if (!arrival.isExchange) {
+        Verdict verdict = AnnouncePayload(arrival, headers_.Text());
+        if (verdict || (verdict = ApplyFileNameRules(arrival))) {
+            return verdict;
+        }
+    }
+    const Verdict decoded = arrival.decoder.DecodePlain(headers_.Text(), body);
+    // Nothing else tells that such a body is whole.
+    const ContentRange range(headers_.Get("Content-Range"));
+    if (body_->HasEnded() &&
+        body_->BytesRead() < range.WholeLength(headers_.Get("Content-Length"))) {
+        return MissingData();
+    }
+    return decoded ? decoded : arrival.ContentFailure();
+}
+
+Verdict AS2Receiver::AnnouncePayload(Arrival& arrival, std::string_view entityHeaders) {
+    if (arrival.firstMic) {
+        return {};
+    }
+    payload_names::PayloadName& name = arrival.name;
+    int code = payload_names::ChoosePayloadFileName(entityHeaders, headers_.Text(),
+                                                    options_.fileNameSource, GetCodePage(), name);
+    if (arrival.isExchange) {
+        name.name.clear();
+    }
+    code = code != 0 ? code : edi.type.Assign(name.contentType);
+    code = code != 0 ? code : edi.fileName.Assign(name.name);
+    if (code != 0) {
+        return Refusal{code, "The name of the payload cannot be decoded."};
+    }
+    const std::string& folder = options_.FinalFolder();
+    int isTaken =
+        !arrival.isExchange && !folder.empty() &&
+        payload_names::IsTaken(payload_names::InFolder(folder, name.nameOnDisk), GetCodePage());
+    RaiseEvent(kEdiDataInfoEvent, name.name.c_str(), name.contentType.c_str(), &isTaken);
+    arrival.isNameTaken = isTaken != 0;
+    return {};
+}
+
+Verdict AS2Receiver::ApplyFileNameRules(const Arrival& arrival) {
+    if (arrival.firstMic) {
+        return {};
+    }
+    std::string_view logLine;
+    Verdict verdict = CheckFileName(options_, arrival.name, arrival.isNameTaken, request_, logLine);
+    LogStatus({logLine});
+    return verdict;
+}
+
+Verdict AS2Receiver::AcceptSigner(std::string_view der) {
+    if (Verdict verdict = acceptAnySignerCert_ ? Verdict() : CheckUnknownSigner(options_, der)) {
+        return verdict;
+    }
+    CertificateSlot& slot = certificates_.signers[0];
+    return FailureOf(slot, slot.ShowSigner(der));
+}
+
+Verdict AS2Receiver::Accept(Arrival& arrival) {
+    if (!arrival.firstMic) {
+        if (Verdict verdict = arrival.isExchange ? Verdict() : SplitParts(arrival)) {
+            return verdict;
+        }
+        AddDebugInfo({"[AS2Receiver] Finished with ParseRequest. "});
+        LogSummary(arrival);
+    }
+    if (Verdict verdict =
+            CheckPartnerAndSecurity(options_, request_.protection, as2From.View(), as2To.View())) {
+        return verdict;
+    }
+    if (!IsAlive()) {  // nobody is left to send a receipt, so the partner will try again
+        return Refusal{kInterrupted.code, kInterrupted.text};
+    }
+    if (!arrival.firstMic) {
+        if (Verdict verdict =
+                arrival.isExchange ? TakeCertificateExchange(arrival) : StoreOnce(arrival)) {
+            return verdict;
+        }
+    }
+    if (arrival.firstMic) {  // storing looks once more
+        ConfirmDuplicate(*arrival.firstMic);
+    }
+    return {};
+}
+
+void AS2Receiver::LogSummary(const Arrival& arrival) {
+    const auto line = [&](std::string_view label, std::string_view value) {
+        if (!value.empty()) {
+            LogStatus({"\r\n", label, value, "\r\n"});
+        }
+    };
+    line("Signature: ", request_.protection.signatureType);
+    line("Encryption: ", request_.protection.encryptionType);
+    line("", compressionFormat != 0 ? "Compression: Zlib" : "");
+    line("Filename: ", arrival.name.name);
+    if (arrival.attachments != nullptr && arrival.attachments->Count() > 0) {
+        line("\tWith ", std::to_string(arrival.attachments->Count()) + " attachments.");
+    }
+    const std::string type = HeaderValueOf(arrival.decoder.entityHeaders, "Content-Type");
+    if (LowerCased(type).find("disposition-notification") != std::string::npos) {
+        LogStatus(
+            {"WARNING!!! This looks like an AsyncMDN, please ensure your partner is posting "
+             "to the correct URL."});
+    }
+}

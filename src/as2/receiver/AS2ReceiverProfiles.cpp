@@ -1,0 +1,119 @@
+// What a receiver takes from our own profile and from that of a partner.
+#include "as2/profiles/ProfileStore.h"
+#include "as2/receiver/AS2Receiver.h"
+#include "as2/receiver/PayloadNames.h"
+#include "runtime/io/FileHelpers.h"
+
+using profile::Role;
+
+namespace {
+
+constexpr int kBadProfile = 607;
+
+// Where the wanted certificate is missing, the other one serves.
+std::optional<Role> FindRole(const ProfileStore& profile, Role wanted, Role other) {
+    if (profile.NamesCertificate(wanted)) {
+        return wanted;
+    }
+    return profile.NamesCertificate(other) ? std::optional(other) : std::nullopt;
+}
+
+}  // namespace
+
+void AS2Receiver::SetIncomingDirectory(const char* path) {
+    options_.incomingDirectory = ViewOf(path);
+    beforeProfile_.incomingDirectory.reset();
+}
+
+int AS2Receiver::SetLogDirectory(const char* path) {
+    beforeProfile_.logDirectory.reset();
+    return log.directoryTemplate.AssignStr(path);
+}
+
+int AS2Receiver::ApplyPartnerProfile(const char* text) {
+    ProfileStore profile;
+    if (const int code = profile.SetProfileAggregate(text); code != 0) {
+        UndoLastPartner();  // whoever was meant, the last one's certificate must not verify for him
+        return ReportResultOf(*this, profile, code);
+    }
+    return profile.Name() == ProfileStore::kSelf ? ApplySelf(profile) : ApplyPartner(profile);
+}
+
+int AS2Receiver::ApplySelf(ProfileStore& profile) {
+    if (const ByteString& name = profile.GetField(profile::kOrganization); !name.IsEmpty()) {
+        options_.requireAs2To = name.View();
+    }
+    CertificateSlot& slot = OwnCertificate();
+    const auto role = &slot == &certificates_.own[ReceiverCertificates::kDecrypting]
+                          ? FindRole(profile, Role::Encryption, Role::Signing)
+                          : FindRole(profile, Role::Signing, Role::Encryption);
+    if (!role) {
+        return 0;
+    }
+    if (profile.LoadCertificate(*role) != 0) {
+        return ReportFailure(kBadProfile, profile.LastErrorText());
+    }
+    return ReportResultOf(*this, slot, slot.CopyFrom(profile.Certificate(*role)));
+}
+
+int AS2Receiver::ApplyPartner(ProfileStore& profile) {
+    UndoLastPartner();
+    // First, so that no failure leaves them off. No profile turns them off again.
+    options_.requireEncrypt |= profile.GetFlag(profile::kRequireEncrypt);
+    options_.requireSign |= profile.GetFlag(profile::kRequireSign);
+    if (inSituRequestDir_.IsEmpty()) {
+        RETURN_IF_ERROR(TakePartnerCertificates(profile));
+    } else {
+        beforeProfile_.acceptAnyServerCert = std::exchange(options_.acceptAnyServerCert, true);
+    }
+    return TakePartnerFolders(profile);
+}
+
+void AS2Receiver::UndoLastPartner() {
+    const auto putBack = [](auto& before, auto& value) {
+        if (before) {
+            value = std::move(*before);
+            before.reset();
+        }
+    };
+    putBack(beforeProfile_.incomingDirectory, options_.incomingDirectory);
+    putBack(beforeProfile_.logDirectory, log.directoryTemplate);
+    putBack(beforeProfile_.acceptAnyServerCert, options_.acceptAnyServerCert);
+    certificates_.signers[0].DropProfile();
+    certificates_.signers[1].DropProfile();
+    certificates_.partner.DropProfile();
+}
+
+int AS2Receiver::TakePartnerCertificates(ProfileStore& profile) {
+    if (const auto role = FindRole(profile, Role::Signing, Role::Encryption)) {
+        if (profile.LoadCertificate(*role) != 0) {
+            return ReportFailure(kBadProfile, profile.LastErrorText());
+        }
+        CertificateSlot& slot = SignerCertificate();
+        RETURN_IF_ERROR(
+            ReportResultOf(*this, slot, slot.TakeFromProfile(profile.Certificate(*role))));
+    }
+    // No step uses this one, so it may be missing.
+    const auto role = FindRole(profile, Role::Ssl, Role::Encryption);
+    if (!role || profile.LoadCertificate(*role) != 0) {
+        return 0;
+    }
+    CertificateSlot& slot = certificates_.partner;
+    return ReportResultOf(*this, slot, slot.TakeFromProfile(profile.Certificate(*role)));
+}
+
+int AS2Receiver::TakePartnerFolders(ProfileStore& profile) {
+    if (const std::string_view logs = profile.GetFolder(profile::Folder::Logs); !logs.empty()) {
+        const std::string received = payload_names::InFolder(logs, "Received");
+        if (CreateDirectoryTree(received) != 0 || !IsDirectory(received)) {
+            // The spelling stays: hosts may compare the text.
+            return ReportFailure(kAs2LogFailed,
+                                 {"Uanble to access the log directory ", received, "."});
+        }
+        beforeProfile_.logDirectory = std::exchange(log.directoryTemplate, ByteString(received));
+    }
+    if (const char* incoming = profile.GetFolder(profile::Folder::Incoming); *incoming != 0) {
+        beforeProfile_.incomingDirectory = std::exchange(options_.incomingDirectory, incoming);
+    }
+    return 0;
+}

@@ -1,0 +1,117 @@
+// ParseRequest behind its checks: a message is stored whole, and once.
+#include "as2/As2Text.h"
+#include "as2/receiver/Arrival.h"
+#include "as2/receiver/Delivery.h"
+#include "as2/receiver/EntityText.h"
+#include "as2/receiver/RequestChecks.h"
+#include "platform/system.h"
+#include "runtime/io/FileHelpers.h"
+
+Verdict AS2Receiver::Arrival::ContentFailure() const {
+    const int code = decoder.content->Error();
+    if (code == 0) {
+        return {};
+    }
+    return Refusal{code == kFileCannotCreate ? kIncomingFileFailed : code,
+                   decoder.content->Cause()};
+}
+
+// --- Duplicates ---
+
+void AS2Receiver::FindMarker(Arrival& arrival) {
+    if (!options_.detectDuplicates || WithoutAngleBrackets(messageId.View()).empty()) {
+        return;
+    }
+    ByteString name;
+    if (!log.IsOpen() || !ResolveLogName("MessageId", name)) {
+        log.ReportWriteFailure("Duplicates cannot be detected without a log directory.");
+        return;
+    }
+    arrival.firstMic =
+        arrival.marker.emplace(log.Directory().View(), EscapeFileName(name.View())).Find();
+}
+
+void AS2Receiver::ConfirmDuplicate(const std::string& firstMic) {
+    request_.mic = firstMic;
+    request_.warning = "duplicate-document";
+    LogStatus({"Duplicate document detected.\r\n"});
+}
+
+// The marker comes last: a crash may leave a second copy after the partner's retry, but never none.
+// Under the lock no event fires, for a handler might wait for it in another instance.
+Verdict AS2Receiver::StoreOnce(Arrival& arrival) {
+    if (!arrival.marker) {
+        return Store(arrival);
+    }
+    DuplicateMarker& marker = *arrival.marker;
+    std::string cause = marker.Lock() == 0 ? "" : DescribeSystemError(platform::LastError());
+    arrival.firstMic = marker.Find();
+    const Verdict verdict = arrival.firstMic ? Verdict() : Store(arrival);
+    if (!arrival.firstMic && !verdict && marker.Write(request_.mic) != 0) {
+        cause = DescribeSystemError(platform::LastError());
+    }
+    marker.Unlock();
+    if (!cause.empty()) {
+        log.ReportWriteFailure("Unable to write log file " + marker.Path() + ": " + cause);
+    }
+    return verdict;
+}
+
+// --- Files ---
+
+Verdict AS2Receiver::SplitParts(Arrival& arrival) {
+    PayloadDecoder& decoder = arrival.decoder;
+    if (!options_.processMimeHeaders || !IsRelatedMultipart(decoder.entityHeaders)) {
+        return {};
+    }
+    arrival.attachments = std::make_unique<Attachments>();
+    if (Verdict verdict = arrival.attachments->Split(decoder.entityHeaders, decoder.content,
+                                                     options_.WorkFolder(), GetCodePage())) {
+        return verdict;
+    }
+    if (const Attachments::Document* first = arrival.attachments->First()) {
+        arrival.name.name = first->fileName;
+        arrival.name.nameOnDisk = first->fileName.empty() ? "edi.data" : first->fileName;
+        edi.type = ByteString(first->contentType);
+        edi.fileName = ByteString(first->fileName);
+    }
+    return {};
+}
+
+Verdict AS2Receiver::Store(Arrival& arrival) {
+    Attachments* attachments = arrival.attachments.get();
+    const bool hasFolder = !options_.FinalFolder().empty();
+    Delivery delivery(options_.FinalFolder(), GetCodePage());
+    if (attachments != nullptr && !arrival.ContentFailure()) {
+        if (Verdict verdict =
+                hasFolder ? attachments->PublishAll(delivery) : attachments->ReadAll()) {
+            return verdict;
+        }
+    }
+    std::string path;
+    if (hasFolder) {
+        delivery.Publish(*arrival.decoder.content, arrival.name.nameOnDisk, path);
+    }
+    if (Verdict verdict = arrival.ContentFailure()) {
+        return arrival.isProtected ? MapDecodingFailure(options_, std::move(*verdict)) : verdict;
+    }
+    edi.writtenFile = ByteString(path);
+    request_.payload = std::move(arrival.decoder.content);
+    request_.attachments = std::move(arrival.attachments);
+    delivery.Complete();
+    return {};
+}
+
+Verdict AS2Receiver::TakeCertificateExchange(Arrival& arrival) {
+    std::string_view bytes;
+    if (const int code = arrival.decoder.content->ReadAll(bytes); code != 0) {
+        return Refusal{code, kOutOfMemory.text};
+    }
+    const CemFolder folder{options_.cemCertDirectory, options_.overwriteCemCerts};
+    if (Verdict verdict =
+            FailureOf(*this, ProcessIncomingCem(arrival.decoder.entityHeaders, bytes, folder))) {
+        return verdict;
+    }
+    request_.payload = std::move(arrival.decoder.content);
+    return {};
+}

@@ -1,0 +1,27 @@
+// What the steps of one ParseRequest hand to each other. What is still here at its end is dropped.
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "as2/receiver/AS2Receiver.h"
+#include "as2/receiver/DuplicateMarker.h"
+#include "as2/receiver/PayloadDecoder.h"
+#include "as2/receiver/PayloadNames.h"
+
+struct AS2Receiver::Arrival {
+    // A failure to write or publish the content.
+    Verdict ContentFailure() const;
+
+    PayloadDecoder decoder;
+    TeeInputStream requestLog{};
+    bool isProtected = false;
+    bool isExchange = false;
+
+    std::optional<DuplicateMarker> marker{};  // while duplicates are looked for
+    std::optional<std::string> firstMic{};    // of a message that is known already
+
+    payload_names::PayloadName name{};
+    bool isNameTaken = false;
+    std::unique_ptr<Attachments> attachments{};
+};

@@ -1,0 +1,24 @@
+// Small questions about header texts. Types go by the parsed Content-Type, never by a word that
+// stands somewhere in the headers.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+std::string LowerCased(std::string_view text);
+// With a blank for every CR, LF and NUL.
+std::string OneLine(std::string_view text);
+// Takes the next line from the text; CR and LF each end one. False at the end.
+bool NextNonEmptyLine(std::string_view& text, std::string_view& line);
+// Every line ends with CR LF, and none is empty: more headers can follow.
+std::string WithoutEmptyLines(std::string_view headers);
+
+// These are empty when the block has no such field or parameter.
+std::string HeaderValueOf(std::string_view headers, std::string_view field);
+std::string ParameterOf(std::string_view headers, std::string_view field, std::string_view name);
+
+bool IsCertificateExchange(std::string_view headers);
+// A payload with attachments.
+bool IsRelatedMultipart(std::string_view headers);
+// S/MIME that does not say which kind: the parameter is optional (RFC 8551, section 3.2.2).
+bool IsUntypedSmime(std::string_view headers);

@@ -1,0 +1,61 @@
+// Turns the body of one request into its content, with the MIC of RFC 4130 and RFC 5402.
+//
+// The content is written while the body is read, and means nothing until the verdict is there. A
+// failure to write it stops nothing and stays in the content: the faults of the message come first.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "as2/receiver/IncomingRequest.h"
+#include "as2/receiver/ReceiverCertificates.h"
+#include "as2/receiver/ReceiverOptions.h"
+#include "mime/smime/SmimeDecodeChain.h"
+
+class PayloadDecoder final : private SmimeContentSink, private SmimeDecodeEvents {
+public:
+    // It is held in memory.
+    static constexpr std::int64_t kLargestExchange = std::int64_t{64} << 20;
+
+    // All are borrowed. The owner raises the events, and their handlers may change the other two.
+    PayloadDecoder(ObjectBase& owner, const ReceiverOptions& options,
+                   const ReceiverCertificates& certificates)
+        : owner_(owner), options_(options), certificates_(certificates) {}
+
+    // Whether the headers of a request announce a layer of S/MIME.
+    static bool IsProtected(std::string_view headers);
+
+    MicAlgorithm unsignedMicAlgorithm = MicAlgorithm::Sha1;
+    bool dropsContent = false;
+    LogSink* log = nullptr;
+
+    [[nodiscard]] Verdict DecodeProtected(std::string_view headers, InputStream& body);
+    [[nodiscard]] Verdict DecodePlain(std::string_view headers, InputStream& body);
+
+    std::string entityHeaders;  // also after a failure, if it got so far
+    std::unique_ptr<PayloadContent> content = std::make_unique<PayloadContent>();
+    std::string mic;  // base64
+    Protection protection;
+    bool wasCompressed = false;
+    // DER of the certificate that verified the signature, if the message itself has brought it.
+    std::string unknownSigner;
+
+private:
+    void OfferCertificates();
+    int TakeResult();
+
+    int OnHeaders(std::string_view headers) override;
+    int OnContent(std::string_view block) override;
+    void OnDecodeError(int code, const char* text) override;
+    void OnRecipientInfo(const char* issuer, const char* serialNumber, const char* subjectKeyId,
+                         const char* algorithm) override;
+    void OnSignerCertInfo(const char* issuer, const char* serialNumber, const char* subjectKeyId,
+                          const ByteString& certificate) override;
+
+    ObjectBase& owner_;
+    const ReceiverOptions& options_;
+    const ReceiverCertificates& certificates_;
+    SmimeDecodeChain chain_;
+    Verdict offerFailure_;
+};

@@ -1,0 +1,22 @@
+// The certificates of a receiver: its own, and those of the present partner.
+#pragma once
+
+#include <iterator>
+
+#include "as2/CertificateSlot.h"
+
+struct ReceiverCertificates {
+    static constexpr char kNeedsKey[] = "Certificate must have a private key.";
+    // The numbers of "CertificateType". The first also signs, when the second has no certificate.
+    enum Own { kDecrypting, kSigning, kSecondarySigning };
+
+    // Any other number means the first.
+    CertificateSlot& OwnAt(int type) { return own[type > 0 && type < std::ssize(own) ? type : 0]; }
+    CertificateSlot& SignerAt(int type) { return signers[type == 1 ? 1 : 0]; }
+
+    CertificateSlot own[3]{CertificateSlot(kNeedsKey), CertificateSlot(kNeedsKey),
+                           CertificateSlot(kNeedsKey)};
+    CertificateSlot secondDecrypting;
+    CertificateSlot signers[2];
+    CertificateSlot partner;  // only kept
+};

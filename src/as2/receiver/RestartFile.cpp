@@ -1,0 +1,86 @@
+#include "as2/receiver/RestartFile.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "as2/As2Text.h"
+#include "as2/receiver/BlockReading.h"
+#include "as2/receiver/PayloadNames.h"
+#include "runtime/io/FileHelpers.h"
+#include "runtime/text/TextHelpers.h"
+
+namespace {
+
+constexpr std::uint64_t kBeyondAnyFile = INT64_MAX;
+
+// A number that is too long must not wrap into a small one.
+std::optional<std::uint64_t> ReadLength(std::string_view text) {
+    text = Trimmed(text);
+    if (text.empty() || !std::ranges::all_of(text, IsAsciiDigit)) {
+        return {};
+    }
+    text.remove_prefix(std::min(text.find_first_not_of('0'), text.size() - 1));
+    std::uint64_t value = 0;
+    return text.size() <= 18 && ParseDecimalU64(text, value) ? value : kBeyondAnyFile;
+}
+
+}  // namespace
+
+ContentRange::ContentRange(std::string_view header) {
+    constexpr std::string_view kUnit = "bytes";
+    const std::size_t unit = header.find(kUnit);
+    const std::size_t dash = header.rfind('-');
+    if (unit != header.npos && dash != header.npos && dash > unit) {
+        const std::size_t first = unit + kUnit.size();
+        std::string_view text = Trimmed(header.substr(first, dash - first));
+        text.remove_prefix(text.starts_with('=') ? 1 : 0);  // as in a Range header
+        start =
+            text.empty() ? 0 : static_cast<std::int64_t>(ReadLength(text).value_or(kBeyondAnyFile));
+    }
+    if (const std::size_t slash = header.rfind('/'); slash != header.npos) {
+        total = ReadLength(header.substr(slash + 1));
+    }
+}
+
+std::uint64_t ContentRange::WholeLength(std::string_view contentLength) const {
+    return total.value_or(static_cast<std::uint64_t>(start) +
+                          ReadLength(contentLength).value_or(0));
+}
+
+RestartFile::RestartFile(std::string_view folder, std::string_view etag, std::uint32_t codePage)
+    : folder_(folder), codePage_(codePage) {
+    ByteString name;
+    const bool hasName = SanitizeFileNameText(WithoutAngleBrackets(etag), false, name) == 0;
+    path_ = payload_names::InFolder(folder, hasName ? name.View() : "");  // which cannot be opened
+}
+
+bool RestartFile::OpenAt(std::int64_t offset, File& file) const {
+    ByteString path;
+    if (CreateDirectoryTree(folder_, codePage_) != 0 || PathToUtf8(path_, codePage_, path) != 0) {
+        return false;
+    }
+    if (offset == 0) {
+        return file.CreatePrivate(path.View()) == 0;
+    }
+    return file.OpenRewrite(path.View()) == 0 && offset <= file.GetSize() &&
+           file.Seek(offset, 0) == offset;
+}
+
+Verdict RestartFile::AddPiece(InputStream& piece, const ContentRange& range) const {
+    File file;
+    if (!OpenAt(range.start, file)) {
+        return Refusal{kNotOpened, "Unable to open restart log file " + path_,
+                       processing_status::kNotWritten};
+    }
+    std::int64_t end = range.start;
+    int code = ForEachBlock(piece, [&](std::string_view block) {
+        end += std::ssize(block);
+        return file.Write(block);
+    });
+    const std::int64_t longest = range.total ? static_cast<std::int64_t>(*range.total) : end;
+    if (code == 0 && file.GetSize() > longest) {
+        code = file.Resize(longest);
+    }
+    code = code != 0 ? code : file.Finish();
+    return code == 0 ? Verdict() : Refusal{code, "Unable to write log file"};
+}
