@@ -151,7 +151,7 @@ void* ComponentInstance::GetAny(int propertyId, int index, int* length, std::int
     if (!IndexIsValid(*row, index)) {
         result.text = kEmptyText;
         if (row->range->checksNumbers || !IsNumber(row->kind)) {
-            engine_->ReportFailure(row->range->code, row->range->message);
+            engine_->ReportFailure(row->range->code, row->range->MessageFor(*engine_));
         }
     } else if (const int code = row->get(*engine_, index, result); code != 0) {
         if (length != nullptr) {
@@ -201,7 +201,8 @@ int ComponentInstance::Set(int propertyId, int index, const void* value, int len
         return -1;
     }
     if (!IndexIsValid(*row, index)) {
-        return FinishCall(engine_->ReportFailure(row->range->code, row->range->message));
+        return FinishCall(
+            engine_->ReportFailure(row->range->code, row->range->MessageFor(*engine_)));
     }
     EventString converted(engine_->GetCodePage());
     Value loaded;
@@ -235,7 +236,7 @@ int ComponentInstance::CheckIndex(int propertyId, int index) {
     if (row == nullptr || IndexIsValid(*row, index)) {
         return 0;
     }
-    engine_->SetErrorText(row->range->message);
+    engine_->SetErrorText(row->range->MessageFor(*engine_));
     return kIndexOutOfRange;
 }
 

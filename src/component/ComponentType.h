@@ -59,6 +59,14 @@ struct IndexRange {
     const char* message;  // the last error text after an index outside it
     int code;             // and the code of the read or write
     bool checksNumbers;   // false: reading a number outside it gives 0 and is no error
+    const char* emptyMessage = nullptr;  // in place of the message, while the array is empty
+
+    constexpr IndexRange WhenEmpty(const char* text) const {
+        return {contains, message, code, checksNumbers, text};
+    }
+    const char* MessageFor(ObjectBase& engine) const {
+        return emptyMessage != nullptr && !contains(engine, 0) ? emptyMessage : message;
+    }
 };
 
 struct PropertyRow {

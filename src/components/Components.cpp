@@ -12,8 +12,12 @@ extern const ComponentType kFTP;
 extern const ComponentType kHL7Reader;
 extern const ComponentType kHL7Translator;
 extern const ComponentType kHL7Writer;
+extern const ComponentType kHTMLMailer;
+extern const ComponentType kIMAP;
 extern const ComponentType kMLLPClient;
 extern const ComponentType kMLLPServer;
+extern const ComponentType kPOP;
+extern const ComponentType kSMTP;
 extern const ComponentType kTRADACOMSReader;
 extern const ComponentType kTRADACOMSTranslator;
 extern const ComponentType kTRADACOMSWriter;
@@ -36,8 +40,12 @@ std::span<const ComponentType* const> Components() {
         &kHL7Reader,
         &kHL7Translator,
         &kHL7Writer,
+        &kHTMLMailer,
+        &kIMAP,
         &kMLLPClient,
         &kMLLPServer,
+        &kPOP,
+        &kSMTP,
         &kTRADACOMSReader,
         &kTRADACOMSTranslator,
         &kTRADACOMSWriter,

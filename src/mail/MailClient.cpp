@@ -3,7 +3,10 @@
 
 #include <algorithm>
 
+#include "mime/headers/CodePages.h"
 #include "mime/headers/HeaderFolding.h"
+#include "pki/stores/CertStore.h"
+#include "platform/text.h"
 #include "runtime/SettingTable.h"
 #include "runtime/text/TextHelpers.h"
 
@@ -34,7 +37,14 @@ MailClient::MailClient(const MailProtocol& protocol) : protocol_(protocol) {
 
 void MailClient::Init() {
     InterruptAction();
+    CertStore certificate;
+    const int copied = certificate.CopyFrom(Certificates());
+    const std::string accepted = Tls().acceptedCertificate;
     TransferClient::Init();
+    Tls().acceptedCertificate = accepted;
+    if (copied != 0 || Certificates().CopyFrom(certificate) != 0) {
+        throw std::bad_alloc();
+    }
     DiscardInput();
     ApplyDefaults();
 }
@@ -271,7 +281,7 @@ int MailClient::ReadReplyLine() {
         RETURN_IF_ERROR(Receive());
     } while (!cutter.Next(unread_, line));
     if (!line.EndsLine()) {
-        return ReportProtocolError("Response too large.");
+        return ReportTooLarge();
     }
     RETURN_IF_ERROR(Reply().Assign(line.text));
     Trace(mail_events::kReceived, line.text);
@@ -297,6 +307,18 @@ const ByteString& MailClient::BuildHeadersString() {
         throw std::bad_alloc();  // some of the headers would pass for all
     }
     return headersString_;
+}
+
+int MailClient::ConvertFromCharset(ByteString& text, std::string_view charset) const {
+    const int source = CodePageOfCharset(charset);
+    const auto target = static_cast<int>(platform::ResolveCodePage(GetCodePage()));
+    if (source <= 0 || source == target || text.IsEmpty()) {
+        return 0;
+    }
+    ByteString converted;
+    RETURN_IF_ERROR(ConvertCodePage(text.View(), source, target, converted));
+    text = std::move(converted);
+    return 0;
 }
 
 int MailClient::ConvertDateToLocal(const char* date, const char*& localDate) {

@@ -100,6 +100,7 @@ protected:
     // The protocol's error; the parts follow its text.
     int ReportProtocolError(std::string_view first, std::string_view second = {},
                             std::string_view third = {});
+    int ReportTooLarge() { return ReportProtocolError("Response too large."); }
     // Runs what cleans up after a failure, and leaves the error text as it was.
     void KeepErrorText(const std::function<void()>& cleanUp);
 
@@ -130,6 +131,7 @@ protected:
     static CommandLine RawCommandLine(std::string_view text, std::string_view prefix = {});
     void BeginExchange() { unfinished_ = true; }
     void FinishExchange() { unfinished_ = false; }
+    bool IsExchangeFinished() const { return !unfinished_; }
     // Into Reply(), and traced.
     [[nodiscard]] int ReadReplyLine();
 
@@ -156,10 +158,14 @@ protected:
 
     // --- The file of a download. Failures also raise Error. ---
     [[nodiscard]] int OpenLocalFile(DownloadFile::Mode mode);
+    // Replaces the file that this action has finished, whatever LocalFile has become since.
+    [[nodiscard]] int ReopenLocalFile();
     bool IsLocalFileOpen() const { return file_.IsOpen(); }
     // Both do nothing without an open file. One that an action leaves open counts as failed.
     [[nodiscard]] int WriteLocalFile(std::string_view bytes);
     [[nodiscard]] int FinishLocalFile();
+    // Into the instance's code page; a text in an unknown charset stays.
+    [[nodiscard]] int ConvertFromCharset(ByteString& text, std::string_view charset) const;
 
 private:
     void ApplyDefaults();
@@ -191,6 +197,7 @@ private:
     std::string_view unread_;  // the end of the block
 
     DownloadFile file_;
+    ByteString filePath_;
     std::string fileBuffer_;
     ByteString headersString_;
     Rfc822DateParser dateParser_;

@@ -18,15 +18,20 @@ int MailClient::ReportFileFailure(int code, const char* text) {
 }
 
 int MailClient::OpenLocalFile(DownloadFile::Mode mode) {
-    ByteString path;
-    if (PathToUtf8(localFile.View(), GetCodePage(), path) == 0 &&
-        file_.Open(path.View(), mode) == 0) {
+    if (PathToUtf8(localFile.View(), GetCodePage(), filePath_) == 0 &&
+        file_.Open(filePath_.View(), mode) == 0) {
         return 0;
     }
-    if (mode == DownloadFile::Mode::CreateNew && PathExists(path.View())) {
+    if (mode == DownloadFile::Mode::CreateNew && PathExists(filePath_.View())) {
         return ReportFailure(kFileExists);
     }
     return ReportFileFailure(kCannotOpen.code, kCannotOpen.text);
+}
+
+int MailClient::ReopenLocalFile() {
+    return file_.Open(filePath_.View(), DownloadFile::Mode::Replace) == 0
+               ? 0
+               : ReportFileFailure(kCannotOpen.code, kCannotOpen.text);
 }
 
 int MailClient::FlushLocalFile() {

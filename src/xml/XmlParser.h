@@ -180,7 +180,6 @@ private:
     bool DecodesReferences() const { return buildDocument_ || settings.decodeReferences; }
     int ResolveEntity(std::string_view name, bool terminated);  // into entity_
     int DecodeEntity(std::string_view name, bool& decoded);
-    int AppendCharacter(char32_t character);
     int AddAttribute(std::string_view value);
     int DeclareNamespace(std::string_view prefix, std::string_view uri);
     int EndStartTag(bool empty);

@@ -1,12 +1,11 @@
 // What the parser does with what it has read: it reports it, collects it for the document, and
 // keeps track of open elements and namespaces.
 #include <algorithm>
-#include <charconv>
 
-#include "platform/text.h"
 #include "runtime/text/TextHelpers.h"
 #include "xml/XmlCharacters.h"
 #include "xml/XmlParser.h"
+#include "xml/XmlReferences.h"
 
 using namespace xml;
 
@@ -18,17 +17,6 @@ constexpr struct {
     std::string_view name;
     char character;
 } kEntities[] = {{"lt", '<'}, {"gt", '>'}, {"amp", '&'}, {"apos", '\''}, {"quot", '"'}};
-
-// The character of «#N» or «#xN»; 0 for everything that names none.
-char32_t ParseCharacterNumber(std::string_view name) {
-    const int base = name.starts_with("#x") ? 16 : 10;
-    name.remove_prefix(base == 16 ? 2 : 1);
-    std::uint32_t number = 0;
-    const auto [end, error] = std::from_chars(name.data(), name.data() + name.size(), number, base);
-    const bool valid = error == std::errc() && end == name.data() + name.size() &&
-                       number <= 0x10FFFF && (number & 0xFFFFF800U) != 0xD800;
-    return valid ? number : 0;
-}
 
 bool IsBlank(std::string_view text) {
     for (const char c : text) {
@@ -134,7 +122,7 @@ int XmlParser::DecodeEntity(std::string_view name, bool& decoded) {
     if (name.starts_with('#')) {
         const char32_t character = ParseCharacterNumber(name);
         decoded = character != 0;
-        return decoded ? AppendCharacter(character) : 0;
+        return decoded ? AppendCharacterIn(settings.codePage, character, entity_) : 0;
     }
     for (const auto& entity : kEntities) {
         if (name == entity.name) {
@@ -143,22 +131,6 @@ int XmlParser::DecodeEntity(std::string_view name, bool& decoded) {
     }
     decoded = false;
     return 0;
-}
-
-int XmlParser::AppendCharacter(char32_t character) {
-    if (character < 0x80) {
-        return entity_.AppendChar(static_cast<char>(character));
-    }
-    char16_t units[2] = {static_cast<char16_t>(character), 0};
-    if (character >= 0x10000) {
-        units[0] = static_cast<char16_t>(0xD7C0 + (character >> 10));
-        units[1] = static_cast<char16_t>(0xDC00 | (character & 0x3FF));
-    }
-    char bytes[32];  // enough for one character and the shifts of the ISO 2022 pages
-    const std::size_t length = platform::FromUtf16(
-        settings.codePage, {units, character < 0x10000 ? 1U : 2U}, bytes, sizeof bytes);
-    return length == 0 ? kConversionFailed
-                       : entity_.Append(bytes, static_cast<std::int64_t>(length));
 }
 
 // --- Start tags. ---

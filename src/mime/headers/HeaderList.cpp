@@ -9,6 +9,14 @@ int HeaderList::CheckIndex(int index) const {
     return index >= 0 && index < Count() ? 0 : kBadArgument;
 }
 
+int HeaderList::SetCount(int count) {
+    if (count < 0) {
+        return kBadArgument;
+    }
+    entries_.resize(count);
+    return 0;
+}
+
 const char* HeaderList::GetName(int index) const {
     return CheckIndex(index) == 0 ? entries_[index].name.Data() : kEmptyText;
 }

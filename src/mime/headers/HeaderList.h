@@ -23,6 +23,10 @@ public:
     [[nodiscard]] int CheckIndex(int index) const;
     const char* GetName(int index) const;
     const char* GetValue(int index) const;
+    // Null outside the list.
+    Entry* At(int index) { return CheckIndex(index) == 0 ? &entries_[index] : nullptr; }
+    // Adds empty headers or cuts the list; 432 for a negative count.
+    [[nodiscard]] int SetCount(int count);
     // The first header of that name, in any case; -1 when there is none.
     int IndexOf(std::string_view name) const;
 

@@ -1,0 +1,244 @@
+#include "mail/html/MultipartMailer.h"
+
+#include "mime/headers/HeaderFolding.h"
+#include "runtime/SettingTable.h"
+#include "runtime/codec/Iso2022Jp.h"
+#include "runtime/io/FileHelpers.h"
+#include "runtime/text/TextHelpers.h"
+
+namespace {
+
+constexpr Failure kNoTempFile{170, "Can't create temp file."};
+constexpr std::string_view kPreamble = "\r\nThis is a message encoded in MIME format.\r\n\r\n";
+
+}  // namespace
+
+void MultipartMailer::Reset() {
+    SMTP::Reset();
+    overrideFilename_ = false;
+    messageTextEncoding_ = static_cast<int>(TransferEncoding::QuotedPrintable);
+}
+
+void MultipartMailer::ResetHeaders() {
+    userHeaders_.Clear();
+    attachments_.clear();
+    SMTP::ResetHeaders();
+}
+
+int MultipartMailer::SetAttachmentCount(int count) {
+    if (built_) {
+        return ReportBusy();
+    }
+    if (count < 0) {
+        return ReportFailure(kInvalidAttachmentIndex);
+    }
+    attachments_.resize(count);
+    return 0;
+}
+
+int MultipartMailer::AddAttachment(const char* file) {
+    ByteString path(file);
+    RETURN_IF_ERROR(SetAttachmentCount(GetAttachmentCount() + 1));
+    attachments_.back().file = std::move(path);
+    return 0;
+}
+
+int MultipartMailer::SetOtherHeaders(const char* text) {
+    ByteString lines;
+    RETURN_IF_ERROR(AppendWithCrLf(lines, text));
+    RETURN_IF_ERROR(lines.Append(lines.IsEmpty() || lines.EndsWith("\r\n") ? "" : "\r\n"));
+    userHeaders_ = std::move(lines);
+    return 0;
+}
+
+// --- Sending ---
+
+int MultipartMailer::SendMail() {
+    return RunWithBody(false, [this] { return Perform(SmtpAction::SendMail); });
+}
+
+int MultipartMailer::Queue(const char* folder, const char*& path) {
+    return RunWithBody(true, [&] { return WriteQueueFile(folder, path); });
+}
+
+int MultipartMailer::RunWithBody(bool queues, const std::function<int()>& send) {
+    return RunAction([&] {
+        built_ = true;
+        struct Scope {
+            MultipartMailer& mailer;
+            ~Scope() { mailer.CleanUp(); }
+        } const scope{*this};
+        RETURN_IF_ERROR(BuildBody(queues));
+        return send();
+    });
+}
+
+void MultipartMailer::CleanUp() {
+    if (!tempFile_.IsEmpty()) {
+        (void)DeleteFileByName(tempFile_.View(),
+                               GetCodePage());  // the send's result is the one to tell
+    }
+    for (ByteString* text : {&tempFile_, &attachedFile_, &preamble_, &message_.body}) {
+        text->Clear();
+    }
+    built_ = false;
+}
+
+// --- Building ---
+
+int MultipartMailer::UsePlainText(std::string_view text) {
+    RETURN_IF_ERROR(message_.extraHeaders.AssignString(userHeaders_));
+    return StoreText(text);
+}
+
+int MultipartMailer::TakeResult(const MimeMessage& mime, int code) {
+    return code == 0 ? 0 : ReportFailure(code, mime.LastErrorText());
+}
+
+int MultipartMailer::Prepare(MimeMessage& mime, std::string_view contentType, int partCount) {
+    mime.SetCodePage(GetCodePage());
+    const char* reply = nullptr;
+    RETURN_IF_ERROR(message_.IsJapanese() ? mime.ConfigText("CharsetMode=1", reply) : 0);
+    RETURN_IF_ERROR(mime.charset.AssignString(message_.charset));
+    RETURN_IF_ERROR(mime.contentType.Assign(contentType));
+    return mime.SetPartCount(partCount);
+}
+
+int MultipartMailer::SetTextPart(MimeMessage& mime, int index, std::string_view type,
+                                 std::string_view text) {
+    const std::string_view charset =
+        message_.IsJapanese() ? "iso-2022-jp" : message_.charset.View();
+    ByteString fullType(type);
+    if (!charset.empty()) {
+        RETURN_IF_ERROR(fullType.Append("; charset="));
+        RETURN_IF_ERROR(AppendQuotedString(fullType, charset));
+    }
+    ByteString converted;
+    RETURN_IF_ERROR(message_.IsJapanese() ? ShiftJisToIso2022Jp(converted, text) : 0);
+    ByteString lines;
+    RETURN_IF_ERROR(AppendWithCrLf(lines, message_.IsJapanese() ? converted.View() : text));
+    RETURN_IF_ERROR(mime.SetPartContentType(index, fullType.View()));
+    RETURN_IF_ERROR(mime.SetPartEncoding(index, messageTextEncoding_));
+    return mime.SetPartData(index, lines.View());
+}
+
+int MultipartMailer::SetEntityPart(MimeMessage& mime, std::string_view headers,
+                                   std::string_view body) {
+    RETURN_IF_ERROR(mime.SetPartEncoding(0, TransferEncoding::Binary));
+    RETURN_IF_ERROR(mime.SetPartData(0, body));
+    return mime.SetPartHeaders(0, std::string(Trimmed(headers)) + "\r\n");
+}
+
+int MultipartMailer::BuildMessage(const MimeMessage& entity) {
+    RETURN_IF_ERROR(preamble_.Assign(kPreamble));
+    if (attachments_.empty()) {
+        message_.body.Clear();
+        RETURN_IF_ERROR(message_.body.AppendDotStuffed(entity.GetMessage()));
+        return UseHeadersOf(entity);
+    }
+    MimeMessage mixed;
+    RETURN_IF_ERROR(TakeResult(mixed, BuildMixed(mixed, entity)));
+    if (CreateTempFileName(tempFile_, "fml", tempFilePath_.View(), GetCodePage()) != 0) {
+        tempFile_.Clear();
+        return ReportFailure(kNoTempFile);
+    }
+    RETURN_IF_ERROR(mixed.message.AssignString(tempFile_));
+    RETURN_IF_ERROR(TakeResult(mixed, mixed.Encode(MimeMode::BuildFile)));
+    RETURN_IF_ERROR(attachedFile_.AssignString(tempFile_));
+    return UseHeadersOf(mixed);
+}
+
+int MultipartMailer::UseHeadersOf(const MimeMessage& mime) {
+    message_.extraHeaders.Clear();
+    // An empty line at the end of the host's would cut ours off from the header block.
+    const std::string_view own = userHeaders_.View();
+    const std::string_view lines = own.substr(0, own.find_last_not_of("\r\n") + 1);
+    return message_.extraHeaders.AppendAll(
+        {lines, own.empty() ? "" : "\r\n", mime.messageHeaders.View()});
+}
+
+int MultipartMailer::BuildMixed(MimeMessage& mixed, const MimeMessage& entity) {
+    RETURN_IF_ERROR(Prepare(mixed, "multipart/mixed", 1 + GetAttachmentCount()));
+    RETURN_IF_ERROR(SetEntityPart(mixed, entity.messageHeaders.View(), entity.GetMessage()));
+    int index = 0;
+    for (const MailAttachment& attachment : attachments_) {
+        RETURN_IF_ERROR(SetAttachmentPart(mixed, ++index, attachment));
+    }
+    return 0;
+}
+
+int MultipartMailer::SetAttachmentPart(MimeMessage& mixed, int index,
+                                       const MailAttachment& attachment) const {
+    const std::string_view name = attachment.name.View();
+    if (attachment.data.IsEmpty()) {
+        RETURN_IF_ERROR(mixed.SetPartFile(index, attachment.file.View()));
+    } else {
+        RETURN_IF_ERROR(mixed.AttachFile(index, name));
+        RETURN_IF_ERROR(mixed.SetPartData(index, attachment.data.View()));
+    }
+    RETURN_IF_ERROR(mixed.SetPartName(index, name));
+    RETURN_IF_ERROR(overrideFilename_ && !name.empty() ? mixed.SetPartFilename(index, name) : 0);
+    if (!attachment.contentType.IsEmpty()) {
+        RETURN_IF_ERROR(mixed.SetPartContentType(index, attachment.contentType.View()));
+    }
+    return attachment.encoding.IsEmpty()
+               ? 0
+               : mixed.SetPartEncoding(index, StrToInt(attachment.encoding.Data()));
+}
+
+// --- Settings ---
+
+int MultipartMailer::CheckAttachmentSetting(const ConfigSetting& request) {
+    if (request.index < 0 || request.index >= GetAttachmentCount()) {
+        return ReportFailure(kInvalidAttachmentIndex);
+    }
+    return built_ && !request.isQuery ? ReportBusy() : 0;
+}
+
+template <auto kField>
+int MultipartMailer::ConfigAttachmentField(const ConfigSetting& request, ByteString& reply) {
+    RETURN_IF_ERROR(CheckAttachmentSetting(request));
+    return ConfigValue(attachments_[request.index].*kField, request, reply);
+}
+
+int MultipartMailer::ConfigAttachmentText(const ConfigSetting& request, ByteString& reply) {
+    if (!request.isQuery && request.index == GetAttachmentCount()) {
+        RETURN_IF_ERROR(SetAttachmentCount(request.index + 1));
+    }
+    RETURN_IF_ERROR(CheckAttachmentSetting(request));
+    ByteString& data = attachments_[request.index].data;
+    if (request.isQuery) {
+        return reply.AssignString(data);
+    }
+    data.Clear();
+    return data.AppendHexDecoded(request.value.Data());
+}
+
+int MultipartMailer::ConfigOverrideFilename(const ConfigSetting& request, ByteString& reply) {
+    return request.isQuery ? reply.Assign(overrideFilename_ ? "TRUE" : "FALSE")
+                           : ConfigValue(overrideFilename_, request, reply);
+}
+
+const SettingTable& MultipartMailer::GetSettingTable() const {
+    using Self = MultipartMailer;
+    static constexpr SettingRow kRows[] = {
+        FunctionSetting<&Self::ConfigAttachmentField<&MailAttachment::encoding>>(
+            "AttachmentEncoding[i]", Varies("by the extension"),
+            "Transfer encoding of an attachment, as in MessageTextEncoding"),
+        FunctionSetting<&Self::ConfigAttachmentText>(
+            "AttachmentText[i]", Varies("empty"),
+            "Bytes of an attachment, written in hexadecimal; the index AttachmentCount adds one"),
+        FunctionSetting<&Self::ConfigAttachmentField<&MailAttachment::contentType>>(
+            "AttachmentType[i]", Varies("by the extension"), "Content type of an attachment"),
+        FieldSetting<&Self::messageTextEncoding_>(
+            "MessageTextEncoding", "1",
+            "Of the text parts: 0 7bit, 1 quoted-printable, 2 base64, 3 8bit, 4 binary"),
+        FunctionSetting<&Self::ConfigOverrideFilename>(
+            "OverrideFilename", "FALSE", "AttachmentName is also the file name of its part"),
+        FieldSetting<&Self::tempFilePath_>(
+            "TempFilePath", "",
+            "Folder in which a message with attachments is built; empty for the system's"),
+    };
+    static const SettingTable kTable{"Multipart mail", kRows, &SMTP::GetSettingTable()};
+    return kTable;
+}

@@ -1,0 +1,161 @@
+// Actions, tagged commands, and the loop over the server's responses.
+#include "mail/imap/IMAP.h"
+
+#include "auth/AuthText.h"
+
+namespace {
+
+constexpr MailProtocol kImap{.protocolError = {kImapRefused, "IMAP protocol error. "},
+                             .busyCode = kImapBusy,
+                             .plainPorts = {143, 143},
+                             .connectingText = "Connecting to IMAP server.",
+                             .connectionErrorCode = 0,
+                             .disconnectedText = "",
+                             .namesTimeouts = false,
+                             .endsWhenHandlerFails = true};
+constexpr int kTagLimit = 9990;
+
+using Step = ImapResponseReader::Step;
+
+}  // namespace
+
+IMAP::IMAP() : MailClient(kImap) {}
+
+// --- Actions ---
+
+int IMAP::RunCommand(ImapAction action) {
+    const auto work = [=, this] { return Perform(action); };
+    const bool needsSession = action != ImapAction::Connect && action != ImapAction::Disconnect;
+    return needsSession ? RunConnected(work) : RunCommand(work);
+}
+
+int IMAP::RunConnected(const std::function<int()>& work) {
+    return RunCommand([&] {
+        RETURN_IF_ERROR(IsConnected() ? 0 : OpenAndLogIn());
+        return work();
+    });
+}
+
+int IMAP::RunCommand(const std::function<int()>& work) {
+    if (idling_ != Idling::No && idling_ != Idling::InBackground) {
+        return EndBlockingIdle();
+    }
+    return RunAction([&] {
+        mailboxList_.clear();
+        infoList_.clear();
+        return work();
+    });
+}
+
+int IMAP::InterruptCommand() {
+    if (idling_ == Idling::No) {
+        InterruptAction();
+        return 0;
+    }
+    return idling_ == Idling::InBackground ? StopIdle() : EndBlockingIdle();
+}
+
+int IMAP::SetCommand(const char* text) {
+    const SecretString command{std::string_view(text)};
+    return RunConnected([&] {
+        if (options_.enablesIdle && command.Equals("IDLE")) {
+            return IdleBlocking();
+        }
+        if (command.IsEmpty()) {
+            return 0;
+        }
+        RETURN_IF_ERROR(SendUncheckedLine(RawCommandLine(command.View(), NextTag())));
+        return AwaitCompletion(Takes::Nothing);
+    });
+}
+
+// --- Commands ---
+
+std::string IMAP::NextTag() {
+    tagCounter_ = tagCounter_ >= kTagLimit ? 1 : tagCounter_;
+    tag_ = FormatText("x%04d ", tagCounter_++);
+    return tag_;
+}
+
+int IMAP::SendTaggedCommand(std::string_view command, Takes takes) {
+    return SendTagged(CommandLine(NextTag().append(command)), takes);
+}
+
+int IMAP::SendTagged(const CommandLine& line, Takes takes) {
+    RETURN_IF_ERROR(SendLine(line));
+    return AwaitCompletion(takes);
+}
+
+int IMAP::AwaitCompletion(Takes takes) {
+    RETURN_IF_ERROR(ReadUntilAnswer(takes, false));
+    return IsCompletedWithOk() ? 0 : ReportFailure(kImapRefused, reader_.Response());
+}
+
+bool IMAP::IsCompletedWithOk() const {
+    return ImapCursor(reader_.Response().substr(tag_.size())).Next().Is("OK");
+}
+
+// --- Responses ---
+
+// Up to the completion of the running command.
+int IMAP::ReadUntilAnswer(Takes takes, bool endsAtContinuation) {
+    for (;;) {
+        RETURN_IF_ERROR(ReadResponse(takes));
+        const std::string_view response = reader_.Response();
+        if (response.starts_with(tag_)) {
+            FinishExchange();
+            openIdleTag_.clear();
+            return 0;
+        }
+        if (response.starts_with('*')) {
+            RETURN_IF_ERROR(HandleUntagged(takes));
+        } else if (!openIdleTag_.empty()) {
+            openIdleTag_.resize(response.starts_with(openIdleTag_) ? 0 : openIdleTag_.size());
+        } else if (endsAtContinuation && IsContinuation()) {
+            return 0;
+        }
+    }
+}
+
+int IMAP::ReadResponse(Takes takes) {
+    for (Step step = Step::NeedsInput; step != Step::Response;) {
+        RETURN_IF_ERROR(CheckAbort());
+        step = reader_.Next(Unread());
+        RETURN_IF_ERROR(TakeStep(step, takes));
+    }
+    return 0;
+}
+
+int IMAP::TakeStep(Step step, Takes takes) {
+    const bool isContent = takes == Takes::Content && fetch_.isArriving;
+    const LineCutter::Piece& piece = reader_.Piece();
+    switch (step) {
+        case Step::NeedsInput:
+            return Receive();
+        case Step::LiteralStart:
+        case Step::Response:
+            RETURN_IF_ERROR(Reply().Assign(reader_.Line()));
+            Trace(mail_events::kReceived, reader_.Line());
+            return step == Step::LiteralStart && takes == Takes::Content ? StartLiteral() : 0;
+        case Step::LiteralPiece:
+            if (isContent) {
+                return TakeContent(piece, reader_.LiteralBytesGiven(), reader_.LiteralLength());
+            }
+            Trace(mail_events::kReceived, piece.text);
+            return takes == Takes::Info || takes == Takes::Content
+                       ? 0
+                       : NotifyTransfer(reader_.LiteralBytesGiven(), reader_.LiteralLength(),
+                                        piece.text);
+        case Step::LiteralEnd:
+            return isContent ? EndContent() : 0;
+        case Step::TooLarge:
+            break;
+    }
+    return ReportTooLarge();
+}
+
+int IMAP::NotifyTransfer(std::int64_t count, std::int64_t total, std::string_view bytes) {
+    const double share = static_cast<double>(count) / static_cast<double>(total == 0 ? 1 : total);
+    return Notify(imap_events::kTransfer, mail_events::kReceived, count,
+                  static_cast<int>(share * 100 + 0.5), bytes);
+}

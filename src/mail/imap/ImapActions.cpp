@@ -1,0 +1,292 @@
+// The commands on mailboxes and on sets of messages.
+#include "mail/imap/IMAP.h"
+#include "runtime/text/TextHelpers.h"
+
+namespace {
+
+constexpr Failure kInvalidAction{313, "Invalid Action code"};
+constexpr Failure kNotSelected{314, "Please select a mailbox first."};
+constexpr Failure kEmptyMessageSet{315, "MessageSet cannot be empty for this Action."};
+constexpr std::string_view kDeleted = "\\Deleted";
+
+std::string Argument(std::string_view text) {
+    return text.empty() ? "\"\"" : std::string(text);
+}
+
+// The source set of "tag OK [COPYUID validity source target]"; empty without one.
+std::string CopiedUids(std::string_view completion) {
+    ImapCursor words(completion);
+    words.Skip(2);
+    const bool isThere = words.Next().Is("[COPYUID");
+    words.Skip(1);
+    const std::string uids = words.Next().Text();
+    return isThere && uids.find_first_not_of("0123456789:,") == uids.npos ? uids : "";
+}
+
+}  // namespace
+
+int IMAP::Perform(ImapAction action) {
+    switch (action) {
+        case ImapAction::Noop:
+            return SendTaggedCommand("NOOP");
+        case ImapAction::Connect:
+            return OpenAndLogIn();
+        case ImapAction::Disconnect:
+            return LogOut();
+        case ImapAction::Select:
+            return Select("SELECT");
+        case ImapAction::Examine:
+            return Select("EXAMINE");
+        case ImapAction::Create:
+            return SendMailboxCommand("CREATE");
+        case ImapAction::Delete:
+            return SendMailboxCommand("DELETE");
+        case ImapAction::Append:
+            return Append();
+        case ImapAction::Copy:
+            RETURN_IF_ERROR(PrepareMessageSet());
+            return Copy();
+        case ImapAction::Check:
+            return SendWhenSelected("CHECK");
+        case ImapAction::Expunge:
+            return SendWhenSelected("EXPUNGE");
+        case ImapAction::Close:
+            RETURN_IF_ERROR(CheckSelected());
+            selected_ = false;
+            return SendTaggedCommand("CLOSE");
+        case ImapAction::List:
+            return SendMailboxCommand("LIST \"\"", {}, Takes::List);
+        case ImapAction::ListSubscribed:
+            return SendMailboxCommand("LSUB \"\"", {}, Takes::List);
+        case ImapAction::Subscribe:
+            return SendMailboxCommand("SUBSCRIBE");
+        case ImapAction::Unsubscribe:
+            return SendMailboxCommand("UNSUBSCRIBE");
+        case ImapAction::FetchInfo:
+            return FetchMessageInfo();
+        case ImapAction::FetchHeaders:
+            return FetchHeaders(!localFile.IsEmpty() && options_.includesHeaders);
+        case ImapAction::ReplaceFlags:
+            return Store("", message_.flags.View());
+        case ImapAction::RemoveFlags:
+            return Store("-", message_.flags.View());
+        case ImapAction::Move:
+            return Move();
+        case ImapAction::MarkDeleted:
+            return Store("+", kDeleted);
+        case ImapAction::GetAcl:
+            return SendMailboxCommand("GETACL", {}, Takes::Acl);
+    }
+    return ReportFailure(kInvalidAction);
+}
+
+// --- Mailboxes ---
+
+int IMAP::QuoteMailboxName(std::string_view name, std::string& quoted) {
+    if (HasLineBreak(name)) {
+        return ReportLineBreak();
+    }
+    quoted = QuoteImapString(EncodeMailboxName(name), true);
+    return 0;
+}
+
+int IMAP::SendMailboxCommand(std::string_view command, std::string_view argument, Takes takes) {
+    std::string name;
+    RETURN_IF_ERROR(QuoteMailboxName(mailbox.View(), name));
+    return SendTagged(CommandLine(NextTag().append(command) + " " + name, argument), takes);
+}
+
+int IMAP::Select(std::string_view command) {
+    mailboxFlags.Clear();
+    messageCount = recentCount = 0;
+    RETURN_IF_ERROR(SendMailboxCommand(command, {}, Takes::MailboxState));
+    selected_ = true;
+    return 0;
+}
+
+int IMAP::CheckSelected() {
+    return selected_ ? 0 : ReportFailure(kNotSelected);
+}
+
+int IMAP::SendWhenSelected(std::string_view command) {
+    RETURN_IF_ERROR(CheckSelected());
+    return SendTaggedCommand(command);
+}
+
+int IMAP::RenameMailbox(const char* newName) {
+    return RunConnected([this, name = std::string(newName)] {
+        std::string quoted;
+        RETURN_IF_ERROR(QuoteMailboxName(name, quoted));
+        return SendMailboxCommand("RENAME", quoted);
+    });
+}
+
+int IMAP::SetMailboxAcl(const char* user, const char* rights) {
+    const std::string argument = Argument(user) + " " + Argument(rights);
+    return RunConnected([&] { return SendMailboxCommand("SETACL", argument); });
+}
+
+int IMAP::DeleteMailboxAcl(const char* user) {
+    const std::string argument = Argument(user);
+    return RunConnected([&] { return SendMailboxCommand("DELETEACL", argument); });
+}
+
+int IMAP::Append() {
+    RETURN_IF_ERROR(CheckSelected());
+    std::string command;
+    RETURN_IF_ERROR(QuoteMailboxName(mailbox.View(), command));
+    command = NextTag() + "APPEND " + command;
+    command += message_.flags.IsEmpty() ? "" : " " + FormatFlagList(message_.flags.View());
+    if (!appendDateTime_.empty()) {
+        command += (appendDateTime_.starts_with('"') ? " " : " \"") + appendDateTime_;
+        command += appendDateTime_.ends_with('"') ? "" : "\"";
+    }
+    RETURN_IF_ERROR(CheckLine(CommandLine(command)));
+    // A copy, since a handler may change the text after its length has been announced.
+    ByteString literal;
+    RETURN_IF_ERROR(
+        literal.AppendAll({BuildHeadersString().View(), "\r\n", messageText.View(), "\r\n"}));
+
+    Trace(mail_events::kSent, command);
+    RETURN_IF_ERROR(SendData(command + " {" + std::to_string(literal.Length() - 2) + "}\r\n"));
+    RETURN_IF_ERROR(ReadUntilAnswer(Takes::Nothing, true));
+    if (!IsContinuation()) {
+        return ReportFailure(kImapRefused, reader_.Response());
+    }
+    RETURN_IF_ERROR(SendData(literal.View()));
+    return AwaitCompletion(Takes::Nothing);
+}
+
+// --- Sets of messages ---
+
+int IMAP::PrepareMessageSet() {
+    RETURN_IF_ERROR(CheckSelected());
+    RETURN_IF_ERROR(SortMessageSet(options_.uidMode));
+    return CheckMessageSet();
+}
+
+int IMAP::CheckMessageSet() {
+    return messageSet_.empty() ? ReportFailure(kEmptyMessageSet) : 0;
+}
+
+int IMAP::SortMessageSet(bool holdsUids) {
+    if (sortCriteria.IsEmpty() || messageSet_.empty()) {
+        return 0;
+    }
+    // A bare set means sequence numbers, in UID SORT too.
+    const std::string uid = holdsUids ? "UID " : "";
+    return SendSearch(uid + "SORT (" + EscapeImapString(sortCriteria.View()) + ") UTF-8 " + uid +
+                      EscapeImapString(messageSet_));
+}
+
+// The result replaces the message set.
+int IMAP::SendSearch(const std::string& command) {
+    found_.clear();
+    RETURN_IF_ERROR(SendTaggedCommand(command, Takes::Search));
+    messageSet_ = found_;
+    return 0;
+}
+
+std::string IMAP::OnMessages(std::string_view command, std::string_view set) const {
+    return (options_.uidMode ? "UID " : "") + std::string(command) + " " + Argument(set) + " ";
+}
+
+int IMAP::AddMessageFlags(const char* flags) {
+    return RunConnected([this, given = std::string(flags)] {
+        RETURN_IF_ERROR(message_.flags.Assign(given));
+        return Store("+", given);
+    });
+}
+
+int IMAP::Store(std::string_view sign, std::string_view flags) {
+    const std::string item = std::string(sign) + "FLAGS " + FormatFlagList(flags);
+    RETURN_IF_ERROR(PrepareMessageSet());
+    return SendTaggedCommand(OnMessages("STORE", messageSet_) + item);
+}
+
+int IMAP::Copy() {
+    std::string target;
+    RETURN_IF_ERROR(QuoteMailboxName(mailbox.View(), target));
+    return SendTaggedCommand(OnMessages("COPY", messageSet_) + target);
+}
+
+int IMAP::Move() {
+    RETURN_IF_ERROR(PrepareMessageSet());
+    const std::string set = messageSet_;
+    sawNewMessages_ = sawExpunge_ = false;
+    RETURN_IF_ERROR(Copy());
+    // What the server reports during COPY can make the set name messages that were not copied.
+    const bool hasGrown =
+        sawNewMessages_ && set.find_first_of(options_.uidMode ? "*:" : "*") != set.npos;
+    const bool hasShifted = sawExpunge_ && (!options_.uidMode || set.find('*') != set.npos);
+    std::string command = OnMessages("STORE", set);
+    if (hasGrown || hasShifted) {
+        const std::string uids = CopiedUids(reader_.Response());
+        if (uids.empty()) {
+            return ReportProtocolError(
+                "The mailbox has changed: the messages were copied, but not marked as deleted.");
+        }
+        command = "UID STORE " + uids + " ";
+    }
+    return SendTaggedCommand(command + "+FLAGS " + FormatFlagList(kDeleted));
+}
+
+// --- Searching ---
+
+int IMAP::SearchMailbox(const char* criteria) {
+    return RunConnected([this, given = Argument(criteria)] { return Search(given); });
+}
+
+int IMAP::Search(std::string_view criteria) {
+    RETURN_IF_ERROR(CheckSelected());
+    const std::string uid = ReturnsUids() ? "UID " : "";
+    if (options_.sortsInOneStep && !sortCriteria.IsEmpty()) {
+        RETURN_IF_ERROR(SendSearch(uid + "SORT (" + EscapeImapString(sortCriteria.View()) +
+                                   ") UTF-8 " + std::string(criteria)));
+    } else {
+        RETURN_IF_ERROR(SendSearch(uid + "SEARCH " + std::string(criteria)));
+        RETURN_IF_ERROR(SortMessageSet(ReturnsUids()));
+    }
+    RETURN_IF_ERROR(ListFound(std::string(messageSet_)));
+    messageSet_.clear();
+    return 0;
+}
+
+int IMAP::ListFound(std::string_view set) {
+    const bool fetches = options_.fetchesAfterSearch;
+    if (!fetches) {
+        std::vector<ImapPart> parts = std::move(message_.parts);
+        ClearMessageInfo();
+        message_.parts = std::move(parts);
+    }
+    const std::string fetch = ReturnsUids() ? "UID FETCH " : "FETCH ";
+    const std::string items = " " + Argument(EscapeImapString(options_.fetchOption));
+    while (!set.empty()) {
+        const std::string number(set.substr(0, set.find(',')));
+        set.remove_prefix(std::min(number.size() + 1, set.size()));
+        if (fetches) {
+            RETURN_IF_ERROR(SendTaggedCommand(fetch + number + items, Takes::InfoOfFound));
+        } else {
+            RETURN_IF_ERROR(message_.id.Assign(number));
+            RETURN_IF_ERROR(AddInfoEntry(true));
+            message_.id.Clear();
+        }
+    }
+    return 0;
+}
+
+int IMAP::FetchMessageInfo() {
+    ClearMessageInfo();
+    RETURN_IF_ERROR(PrepareMessageSet());
+    return SendTaggedCommand(
+        OnMessages("FETCH", messageSet_) + Argument(EscapeImapString(BuildFetchItems())),
+        Takes::Info);
+}
+
+std::string IMAP::BuildFetchItems() const {
+    const std::string& items = options_.fetchOption;
+    if (!options_.alwaysReturnsUids || items.find("UID") != items.npos) {
+        return items;
+    }
+    return (items.ends_with(')') ? items.substr(0, items.size() - 1) : "(" + items) + " UID)";
+}

@@ -1,0 +1,50 @@
+// Turns the pieces of one fetched body into the bytes that are stored.
+#pragma once
+
+#include <memory>
+
+#include "mime/TransferEncoding.h"
+#include "runtime/codec/Codec.h"
+#include "runtime/codec/Codecs.h"
+#include "runtime/codec/Iso2022Jp.h"
+
+class ImapBodyDecoder {
+public:
+    // Encodings other than base64 and quoted-printable pass. `fromJis`: ISO-2022-JP to Shift-JIS.
+    ImapBodyDecoder(TransferEncoding encoding, bool fromJis)
+        : codec_(encoding == TransferEncoding::Base64            ? MakeBase64Decoder(false, false)
+                 : encoding == TransferEncoding::QuotedPrintable ? MakeQuotedPrintableDecoder(true)
+                                                                 : nullptr),
+          fromJis_(fromJis) {}
+
+    // Replaces the bytes by what they give, which is valid until the next call.
+    [[nodiscard]] int Decode(std::string_view& bytes, bool last) {
+        if (codec_ != nullptr) {
+            decoded_.Recycle();
+            RETURN_IF_ERROR(codec_->Update(bytes, last, decoded_));
+            bytes = decoded_.View();
+        }
+        return fromJis_ ? ConvertWholeLines(bytes, last) : 0;
+    }
+
+private:
+    // Every line starts in ASCII, while a piece may start anywhere.
+    int ConvertWholeLines(std::string_view& bytes, bool last) {
+        const std::size_t whole = last ? bytes.size() : bytes.rfind('\n') + 1;
+        converted_.Recycle();
+        if (whole > 0 || last) {
+            RETURN_IF_ERROR(unconverted_.Append(bytes.substr(0, whole)));
+            RETURN_IF_ERROR(Iso2022JpToShiftJis(converted_, unconverted_.View()));
+            unconverted_.Recycle();
+        }
+        RETURN_IF_ERROR(unconverted_.Append(bytes.substr(whole)));
+        bytes = converted_.View();
+        return 0;
+    }
+
+    std::unique_ptr<Codec> codec_;
+    bool fromJis_;
+    ByteString decoded_;
+    ByteString unconverted_;
+    ByteString converted_;
+};

@@ -1,0 +1,37 @@
+// A POP3 client that also keeps the headers and recipients of the retrieved message.
+#pragma once
+
+#include "mail/pop/PopClient.h"
+
+class POP : public PopClient {
+public:
+    // Closes, and restores the options. The account stays.
+    void Reset();
+
+    AddressList& Recipients() override { return recipients_; }
+    HeaderList& Headers() override { return headers_; }
+    const SettingTable& GetSettingTable() const override;
+
+    ByteString messageCc;
+    ByteString messageDate;
+    ByteString messageFrom;
+    ByteString messageReplyTo;
+    ByteString messageSubject;
+    ByteString messageTo;
+
+private:
+    void ClearMessage() override;
+    int AddHeader(std::string_view name, std::string_view value) override {
+        return headers_.AddLine(name, value);
+    }
+    int FinishMessage(bool wasJis) override;
+    const char* HeaderValue(std::string_view name) const {
+        return headers_.GetValue(headers_.IndexOf(name));
+    }
+    int ConvertText();
+
+    HeaderList headers_;
+    AddressList recipients_;
+    bool autoDecodeSubject_ = true;
+    bool allowTerminationOctetInBody_ = false;
+};

@@ -1,0 +1,111 @@
+// RETR and TOP.
+#include <algorithm>
+
+#include "mail/pop/PopClient.h"
+#include "mime/headers/CodePages.h"
+#include "mime/headers/EncodedWords.h"
+#include "runtime/codec/Iso2022Jp.h"
+#include "runtime/text/TextHelpers.h"
+
+namespace {
+
+constexpr int kEndLineLength = 3;
+constexpr std::string_view kJisWordStart = "=?iso-2022-jp?";
+constexpr std::string_view kDecodedHeaders[] = {"Subject", "From", "To", "Cc", "Reply-To"};
+constexpr Failure kMessageTooLarge{kOutOfMemory.code,
+                                   "Out of memory while accumulating body text."};
+
+}  // namespace
+
+int PopClient::Retrieve(int topLines, bool asksForSize) {
+    ClearMessage();
+    Retrieval retrieval;
+    if (asksForSize) {
+        RETURN_IF_ERROR(FetchSize());
+        retrieval.expectedSize = mailbox_.messageSize - kEndLineLength;
+    }
+    const std::string number = std::to_string(messageNumber_);
+    if (topLines > 0) {
+        RETURN_IF_ERROR(Exchange(CommandLine("TOP", number + " " + std::to_string(topLines))));
+    } else {
+        RETURN_IF_ERROR(localFile.IsEmpty() ? 0 : OpenLocalFile(DownloadFile::Mode::Replace));
+        RETURN_IF_ERROR(Exchange(CommandLine("RETR", number)));
+    }
+    BeginExchange();
+    RETURN_IF_ERROR(ReadMessage(retrieval));
+    FinishExchange();
+    RETURN_IF_ERROR(FinishLocalFile());
+    RETURN_IF_ERROR(FinishMessage(retrieval.isJis));
+    return Notify(mail_events::kEndTransfer, mail_events::kReceived);
+}
+
+int PopClient::ReadMessage(Retrieval& retrieval) {
+    PopMessageReader reader(std::max(GetMaxLineLength(), 2));
+    for (PopMessageReader::Item item;;) {
+        RETURN_IF_ERROR(CheckAbort());
+        if (!reader.Next(Unread(), item)) {
+            RETURN_IF_ERROR(Receive());
+            continue;
+        }
+        if (item.kind == PopMessageReader::Kind::End) {
+            return 0;
+        }
+        RETURN_IF_ERROR(ProcessLine(item, retrieval));
+        if (retrieval.isJis) {
+            reader.JoinBodyLines();  // a piece could start in the middle of a character
+        }
+    }
+}
+
+int PopClient::ProcessLine(const PopMessageReader::Item& item, Retrieval& retrieval) {
+    if (item.kind == PopMessageReader::Kind::BodyPiece) {
+        return ProcessBodyPiece(item.line, retrieval);
+    }
+    retrieval.byteCount += std::ssize(item.line.bytes);
+    RETURN_IF_ERROR(includeHeaders ? Store(item.line.bytes) : 0);
+    return item.kind == PopMessageReader::Kind::HeaderLine
+               ? ProcessHeaderLine(item.line.text, retrieval)
+               : Notify(mail_events::kStartTransfer, mail_events::kReceived);
+}
+
+int PopClient::ProcessHeaderLine(std::string_view line, Retrieval& retrieval) {
+    ByteString parts(line);
+    const std::string_view value = parts.SplitHeaderLine();
+    const std::string_view name = parts.Data();
+    ByteString decoded;
+    bool decodes = false;
+    if (GetCodePage() == kShiftJisCodePage) {
+        const auto isName = [name](std::string_view known) { return EqualsNoCase(name, known); };
+        retrieval.isJis |= EqualsNoCase(value.substr(0, kJisWordStart.size()), kJisWordStart);
+        decodes =
+            name.empty() ? retrieval.decodesHeader : std::ranges::any_of(kDecodedHeaders, isName);
+        retrieval.decodesHeader = decodes;
+    }
+    RETURN_IF_ERROR(decodes ? DecodeIso2022JpWords(decoded, value) : 0);
+    RETURN_IF_ERROR(AddHeader(name, decodes ? decoded.View() : value));
+    return Notify(mail_events::kHeader, name.data(), value.data());
+}
+
+int PopClient::ProcessBodyPiece(LineCutter::Piece piece, Retrieval& retrieval) {
+    ByteString converted;
+    if (retrieval.isJis) {
+        RETURN_IF_ERROR(Iso2022JpToShiftJis(converted, piece.text));
+        RETURN_IF_ERROR(converted.Append("\r\n"));
+        piece = {converted.View().substr(0, converted.Length() - 2), converted.View()};
+    }
+    retrieval.byteCount += std::ssize(piece.bytes);
+    RETURN_IF_ERROR(Store(piece.bytes));
+    const std::int64_t percent =
+        retrieval.expectedSize > 0 ? retrieval.byteCount * 100 / retrieval.expectedSize : 0;
+    return Notify(pop_events::kTransfer, mail_events::kReceived, retrieval.byteCount,
+                  static_cast<int>(std::min<std::int64_t>(percent, 100)), piece.text,
+                  piece.EndsLine());
+}
+
+int PopClient::Store(std::string_view bytes) {
+    if (messageText_.Append(bytes) != 0) {
+        FireError(kMessageTooLarge.code, kMessageTooLarge.text);
+        return ReportFailure(kMessageTooLarge);
+    }
+    return WriteLocalFile(bytes);
+}

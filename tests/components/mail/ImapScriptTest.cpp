@@ -1,0 +1,212 @@
+// IMAP against a scripted server.
+#include "components/mail/MailHosts.h"
+#include "peers/Server.h"
+
+namespace {
+
+const std::string kNoise =
+    "* 7 EXISTS\r\n* FLAGS (\\Seen BODY)\r\n* 2 FETCH (FLAGS (BODY) UID 9)\r\n* OK [ALERT] {5}\r\n";
+
+TEST(ImapScriptTest, PassesOverWhatACommandDidNotAskFor) {
+    const auto amid = [](const std::string& line) {
+        return kNoise + line + "\r\n" + kNoise + "$ ok\r\n";
+    };
+    const Dialogue server = Dialogue::Imap({
+        {"SEARCH", amid("* SEARCH 4 7 (MODSEQ 9)")},
+        {"ENVELOPE",
+         amid("* 4 FETCH (ENVELOPE (NIL " + Literal("x0003 OK") + ") BODY (\"a\" \"b\"))")},
+        {"HEADER", amid("* 1 FETCH (X " + Literal("B: 2\r\n") + " RFC822.HEADER " +
+                        Literal("A: 1\r\n\r\n") + ")")},
+        {"FETCH 1 RFC822.TEXT", amid("* 1 FETCH (RFC822.TEXT \"a\\\"b\" FLAGS ())")},
+        {"LIST", amid("* LIST () NIL " + Literal("&AOQ- \"x\""))},
+        {"CHECK", "$ OKAY\r\n"},
+    });
+    ImapHost imap(server.Port());
+    ASSERT_EQ(imap.Select(), "0");
+    EXPECT_EQ(imap.Try(IMAP_(DO_FETCH_MESSAGE_HEADERS)), "0");
+    EXPECT_EQ(imap.Text(IMAP_(MESSAGE_HEADERS_STRING)), "A: 1\r\n");
+    EXPECT_EQ(imap.Number(IMAP_(MESSAGE_COUNT)), 7);
+    EXPECT_EQ(imap.FetchText(), "0");
+    EXPECT_EQ(imap.Message(), "a\"b");
+    imap.Set(IMAP_(MESSAGE_SET), "99");
+    EXPECT_EQ(imap.FetchText(), "0");
+    EXPECT_EQ(imap.Message(), "");
+    imap.on[IMAP_(ON_MESSAGE_INFO)] = [&](void**) { EXPECT_EQ(imap.Call(IMAP_(DO_NOOP)), 312); };
+    EXPECT_EQ(imap.Try(IMAP_(DO_SEARCH_MAILBOX), "ALL"), "0");
+    EXPECT_EQ(imap.Subjects(), (Lines{"x0003 OK", "x0003 OK"}));
+    EXPECT_EQ(imap.Call(IMAP_(DO_DELETE_FROM_MAILBOX)), 315);
+    EXPECT_EQ(imap.Try(IMAP_(DO_LIST_MAILBOXES)), "0");
+    EXPECT_EQ(imap.List(IMAP_(MAILBOX_LIST_COUNT), IMAP_(MAILBOX_LIST_NAME)), Lines{"ä \"x\""});
+    EXPECT_EQ(imap.Call(IMAP_(DO_CHECK_MAILBOX)), 311);
+}
+
+TEST(ImapScriptTest, ParsesEnvelopeAndStructure) {
+    const std::string text =
+        R"(("TEXT" "PLAIN" ("NAME" "n.txt") "<id>" NIL "7BIT" 5000000000 1 NIL ("attachment" ("FILENAME*" "utf-8''%C3%A4.txt"))))";
+    const std::string response =
+        R"(FetchMessageInfoResp=* 3 FETCH (X-GM-THRID 77 ENVELOPE ("today" "NIL" (("A \"B\"" NIL "a" "x")(NIL NIL "b" "x")))"
+        R"( NIL NIL ((NIL NIL "team" NIL)("=?utf-8?Q?=C3=A4?=" NIL "c" "x")(NIL NIL NIL NIL)) NIL ((NIL NIL "d" "x")) NIL "<m@x>"))"
+        " BODYSTRUCTURE (" +
+        text + "(" + text + text +
+        " \"ALTERNATIVE\")(\"MESSAGE\" \"RFC822\" NIL NIL NIL \"7BIT\" 9 () " + text +
+        " 1) \"MIXED\"))";
+    ImapHost imap;
+    const auto parts = [&](int property) { return imap.List(IMAP_(MESSAGE_PART_COUNT), property); };
+    ASSERT_EQ(imap.Config(response), "");
+    EXPECT_EQ(imap.Subjects(), Lines{"NIL"});
+    EXPECT_EQ(imap.Text(IMAP_(MESSAGE_FROM)), R"("A \"B\"" <a@x>, <b@x>)");
+    EXPECT_EQ(imap.List(IMAP_(MESSAGE_RECIPIENT_COUNT), IMAP_(MESSAGE_RECIPIENT_NAME)),
+              (Lines{"ä", ""}));
+    EXPECT_EQ(imap.Number(IMAP_(MESSAGE_RECIPIENT_TYPE), 1), 2);
+    EXPECT_EQ(imap.Text(IMAP_(MESSAGE_IN_REPLY_TO)) + imap.Text(IMAP_(MESSAGE_ID_HEADER)), "<m@x>");
+    EXPECT_EQ(imap.Text(IMAP_(MESSAGE_CONTENT_TYPE)), "multipart/mixed");
+    EXPECT_EQ(parts(IMAP_(MESSAGE_PART_ID)), (Lines{"1", "2.1", "2.2", "3", "3.1"}));
+    EXPECT_EQ(parts(IMAP_(MESSAGE_PART_MULTIPART_MODE)),
+              (Lines{"mixed", "alternative", "alternative", "mixed", "mixed"}));
+    EXPECT_EQ(imap.Int64(IMAP_(MESSAGE_PART_SIZE)), 5000000000);
+    EXPECT_EQ(imap.Text(IMAP_(MESSAGE_PART_FILENAME)), "n.txt");
+    imap.Config("UseAttachmentNameParam=False");
+    imap.Config(response);
+    EXPECT_EQ(imap.Text(IMAP_(MESSAGE_PART_FILENAME)), "ä.txt");
+    EXPECT_EQ(imap.Outcome(imap.Set(IMAP_(MESSAGE_HEADER_FIELD), "x", 0)).substr(0, 3), "432");
+    EXPECT_EQ(imap.CheckIndex(IMAP_(MESSAGE_INFO_DATE), 2), 280);
+}
+
+TEST(ImapScriptTest, NoTextAddsACommandOrAHeader) {
+    const Dialogue server = Dialogue::Imap({{"APPEND", "* 1 EXISTS\r\n+ go\r\n"},
+                                            {"end", "x0002 OK\r\n"},
+                                            {"LOGIN", "$ OK\r\n"},
+                                            {"SELECT", "$ OK\r\n"},
+                                            {"", ""}});
+    ImapHost imap(server.Port());
+    ASSERT_EQ(imap.Select(), "0");
+    imap.SetNumber(IMAP_(MESSAGE_HEADER_COUNT), 1);
+    imap.Set(IMAP_(MESSAGE_HEADER_FIELD), "A", 0);
+    imap.Set(IMAP_(MESSAGE_HEADER_VALUE), "1\r\nB: 2\r\n folded", 0);
+    imap.Set(IMAP_(MESSAGE_TEXT), "end");
+    imap.Set(IMAP_(MESSAGE_FLAGS), "\\Seen");
+    imap.Config("AppendToMailboxDateTime=date");
+    ASSERT_EQ(imap.Try(IMAP_(DO_APPEND_TO_MAILBOX)), "0");
+
+    const std::string evil = "a\r\nx LOGOUT", refused = "311 Line break in a command.";
+    for (const int method :
+         {IMAP_(DO_SEARCH_MAILBOX), IMAP_(DO_ADD_MESSAGE_FLAGS), IMAP_(DO_APPEND_TO_MAILBOX),
+          IMAP_(DO_RENAME_MAILBOX), IMAP_(DO_DELETE_MAILBOX_ACL), IMAP_(DO_FETCH_MESSAGE_PART)}) {
+        EXPECT_EQ(imap.Try(method, evil), refused) << method;
+    }
+    imap.SetAccount("alice", evil);
+    EXPECT_EQ(imap.Outcome(imap.Connect()), refused);
+    EXPECT_EQ(
+        server.Heard(),
+        "|x0000 LOGIN \"alice\" \"secret\"\r\nx0001 SELECT \"Inbox\"\r\n"
+        "x0002 APPEND \"Inbox\" (\\Seen) \"date\" {26}\r\nA: 1  B: 2\r\n folded\r\n\r\nend\r\n");
+}
+
+TEST(ImapScriptTest, AResponseHasLimitsAndAListHasNone) {
+    std::string many = "* SEARCH";
+    for (int number = 1; number <= 100000; ++number) {
+        many += " " + std::to_string(number);
+    }
+    const Dialogue server = Dialogue::Imap({{"SEARCH", many + "\r\n$ OK\r\n"},
+                                            {"LSUB", "* LSUB () NIL {67108864}\r\n"},
+                                            {"LIST", "* LIST " + std::string(257, '(') + "\r\n"}});
+    ImapHost imap(server.Port());
+    ASSERT_EQ(imap.Select(), "0");
+    imap.Config("FetchAfterSearch=False");
+    ASSERT_EQ(imap.Try(IMAP_(DO_SEARCH_MAILBOX), "ALL"), "0");
+    EXPECT_EQ(imap.List(IMAP_(MESSAGE_INFO_COUNT), IMAP_(MESSAGE_INFO_MESSAGE_ID)).at(65536),
+              "65537");
+    for (const int method : {IMAP_(DO_LIST_SUBSCRIBED_MAILBOXES), IMAP_(DO_LIST_MAILBOXES)}) {
+        EXPECT_EQ(imap.Try(method), "311 IMAP protocol error. Response too large.");
+        EXPECT_FALSE(imap.IsConnected());
+    }
+    EXPECT_EQ(imap.Try(IMAP_(DO_EXPUNGE_MAILBOX)), "314 Please select a mailbox first.");
+    EXPECT_EQ(imap.Call(IMAP_(DO_RESET)), 1);
+}
+
+TEST(ImapScriptTest, TheGreetingDecidesOnTheLogin) {
+    const Dialogue leaving("* BYE busy\r\n", {{"", ""}}),
+        knowing("* PREAUTH\r\n", {{"", "$ OK\r\n"}});
+    ImapHost refused(leaving.Port()), known(knowing.Port());
+    EXPECT_EQ(refused.Try(IMAP_(DO_NOOP)), "311 * BYE busy");
+    EXPECT_EQ(known.Try(IMAP_(DO_NOOP)), "0");
+    EXPECT_EQ(knowing.Heard(), "|x0000 NOOP\r\n");
+    EXPECT_EQ(known.Try(IMAP_(DO_START_IDLE)), "311 The IMAP server doesn't support IDLE command.");
+}
+
+TEST(ImapScriptTest, AMoveDeletesOnlyWhatWasCopied) {
+    const Dialogue server =
+        Dialogue::Imap({{"COPY 2", "* 1 EXPUNGE\r\n$ OK [COPYUID 1 20 5] done\r\n"},
+                        {"COPY 1:*", "* 9 EXISTS\r\n$ OK\r\n"}});
+    ImapHost imap(server.Port());
+    ASSERT_EQ(imap.Select("2"), "0");
+    EXPECT_EQ(imap.Try(IMAP_(DO_MOVE_TO_MAILBOX)), "0");
+    imap.Set(IMAP_(MESSAGE_SET), "1:*");
+    EXPECT_EQ(imap.Call(IMAP_(DO_MOVE_TO_MAILBOX)), 311);
+    EXPECT_TRUE(server.Heard().ends_with(
+        "x0003 UID STORE 20 +FLAGS (\\Deleted)\r\nx0004 COPY 1:* \"Inbox\"\r\n"));
+}
+
+TEST(ImapScriptTest, DecodesAndConvertsByTheStructureOfTheSameMessage) {
+    const auto info = [](const std::string& charset, const std::string& encoding) {
+        return "* 1 FETCH (BODY (text plain (charset " + charset + ") NIL NIL " + encoding +
+               " 9))\r\n$ OK\r\n";
+    };
+    const auto body = [](const std::string& item, const std::string& bytes) {
+        return "* 1 FETCH (" + item + " " + Literal(bytes) + ")\r\n$ OK\r\n";
+    };
+    const Dialogue server =
+        Dialogue::Imap({{"FETCH 1 (", info("iso-8859-1", "BASE64")},
+                        {"FETCH 1 BODY[1]", body("BODY[1]", "5G\r\nF\r\niYw==")},
+                        {"FETCH 2 RFC", body("RFC822.TEXT", "\xE4")},
+                        {"FETCH 3 (", info("iso-2022-jp", "7bit")},
+                        {"FETCH 3 RFC", body("RFC822.TEXT",
+                                             "\x1B\x24"
+                                             "BF|K\\\x1B(B")}});
+    ImapHost imap(server.Port());
+    ASSERT_EQ(imap.Select(), "0");
+    imap.SetNumber(IMAP_(AUTO_DECODE_PARTS), 1);
+    EXPECT_EQ(imap.Try(IMAP_(DO_FETCH_MESSAGE_PART), "1"), "0");
+    EXPECT_EQ(imap.Message(), "äabc");
+    imap.Set(IMAP_(MESSAGE_SET), "2");
+    EXPECT_EQ(imap.FetchText(), "0");
+    EXPECT_EQ(imap.Message(), "\xE4");
+    imap.Config("CodePage=932");
+    imap.Config("CharsetMode=1");
+    imap.Set(IMAP_(MESSAGE_SET), "3");
+    EXPECT_EQ(imap.Try(IMAP_(DO_FETCH_MESSAGE_INFO)), "0");
+    EXPECT_EQ(imap.FetchText(), "0");
+    EXPECT_EQ(imap.Message(), "\x93\xFA\x96\x7B");
+}
+
+TEST(ImapScriptTest, LocalFileSurvivesARefusalAndKeepsWhatCame) {
+    const Dialogue server =
+        Dialogue::Imap({{"FETCH 1", "$ NO gone\r\n"},
+                        {"FETCH 2", "* 2 FETCH (RFC822.TEXT {99}\r\nhalf\r\n<close>"},
+                        {"FETCH 3", "* 3 FETCH (RFC822.TEXT {5}\r\nwhole)\r\n$ OK\r\n"}});
+    const TempFolder folder;
+    ImapHost imap(server.Port());
+    const auto fetch = [&](const char* set, const std::string& path) {
+        EXPECT_EQ(imap.Select(set), "0");
+        imap.Set(IMAP_(LOCAL_FILE), path);
+        return imap.Call(IMAP_(DO_FETCH_MESSAGE_TEXT));
+    };
+    EXPECT_EQ(fetch("1", folder.At("new")), 311);
+    EXPECT_EQ(fetch("3", folder.At("new")), 0);
+    EXPECT_EQ(fetch("3", folder.At("new")), 318);
+    imap.SetNumber(IMAP_(OVERWRITE), 1);
+    EXPECT_EQ(fetch("1", folder.At("new")), 311);
+    EXPECT_EQ(folder.Content("new"), "whole");
+    EXPECT_EQ(fetch("2", folder.At("new")), 301);
+    EXPECT_EQ(folder.Content("new"), "half\r\n");
+    EXPECT_EQ(fetch("3", "/dev/full"), 7);
+    EXPECT_EQ(imap.errors, Lines{"7 Error writing to LocalFile"});
+
+    imap.Set(IMAP_(LOCAL_FILE), "");
+    ASSERT_EQ(imap.Select("3"), "0");
+    imap.handler = [](int event, void**) { return event == IMAP_(ON_TRANSFER) ? 42 : 0; };
+    EXPECT_EQ(imap.FetchText(), "42 An unhandled error occurred in the Transfer event handler");
+    EXPECT_FALSE(imap.IsConnected());
+}
+
+}  // namespace

@@ -1,0 +1,228 @@
+// POP and IMAP against a real server, with Python as the second client.
+#include "components/mail/MailHosts.h"
+#include "peers/Dovecot.h"
+
+namespace {
+
+using Protocol = peers::Dovecot::Protocol;
+
+class MailboxTest : public testing::Test {
+protected:
+    void SetUp() override { ASSERT_TRUE(dovecot_.Start()); }
+
+    std::string Python(const std::string& script, std::string_view input = {}) {
+        const peers::Result result = dovecot_.RunImaplib("alice", script, input);
+        EXPECT_EQ(result.errors, "");
+        return result.output;
+    }
+    void Append(const std::string& mail) {
+        Python("imap.append('Inbox', None, None, sys.stdin.buffer.read())", mail);
+    }
+    // A mail for each letter, with that letter as its subject.
+    void AppendLetters(const std::string& letters) {
+        Python("for s in '" + letters +
+               "': imap.append('Inbox', None, None, f'Subject: {s}\\n\\n{s}\\n'.encode())");
+    }
+    int Port(Protocol protocol = Protocol::Imap) const { return dovecot_.Port(protocol); }
+
+    peers::Dovecot dovecot_;
+};
+
+TEST_F(MailboxTest, MailComesBackEqual) {
+    std::string subject = "start";
+    while (subject.size() < 80000) {
+        subject += " \"quoted\" word";
+    }
+    const std::string headers = "Subject: " + subject + "\r\n\r\n";
+    const std::string body = ".\r\n..\r\n+OK\r\nx0003 OK done\r\n* BYE {3}\r\n)\r\n" +
+                             std::string(1 << 20, '.') + "\r\nno end";
+    Append(headers + body);
+
+    PopHost pop(Port(Protocol::Pop));
+    const TempFolder folder;
+    ASSERT_EQ(pop.Connect(), 0);
+    pop.SetNumber(POP_(INCLUDE_HEADERS), 1);
+    pop.Set(POP_(LOCAL_FILE), folder.At("pop"));
+    ASSERT_EQ(pop.Retrieve(), "0");
+    EXPECT_TRUE(pop.Message() == headers + body + "\r\n");
+    EXPECT_TRUE(folder.Content("pop") == pop.Message());
+    EXPECT_TRUE(pop.Text(POP_(MESSAGE_SUBJECT)) == subject);
+    EXPECT_EQ(pop.Number(POP_(MESSAGE_SIZE)), std::ssize(headers + body));
+
+    ImapHost imap(Port());
+    ASSERT_EQ(imap.Select(), "0");
+    EXPECT_NE(imap.Text(IMAP_(UID_VALIDITY)), "");
+    ASSERT_EQ(imap.Try(IMAP_(DO_FETCH_MESSAGE_INFO)), "0");
+    EXPECT_TRUE(imap.Text(IMAP_(MESSAGE_SUBJECT)) == subject);
+    ASSERT_EQ(imap.Try(IMAP_(DO_FETCH_MESSAGE_HEADERS)), "0");
+    ASSERT_EQ(imap.FetchText(), "0");
+    EXPECT_TRUE(imap.Message() == body);
+    ASSERT_EQ(imap.Try(IMAP_(DO_APPEND_TO_MAILBOX)), "0");
+    EXPECT_TRUE(
+        Python("imap.select(); sys.stdout.buffer.write(imap.fetch('2', 'RFC822')[1][0][1])") ==
+        headers + body);
+
+    imap.Config("IncludeHeaders=True");
+    imap.Set(IMAP_(LOCAL_FILE), folder.At("imap"));
+    ASSERT_EQ(imap.FetchText(), "0");
+    EXPECT_TRUE(folder.Content("imap") == headers + body);
+    imap.Set(IMAP_(LOCAL_FILE), "");
+    imap.SetNumber(IMAP_(PEEK_MODE), 1);
+    imap.SetRange(10, 14);
+    ASSERT_EQ(imap.FetchText(), "0");
+    EXPECT_EQ(imap.Message(), "start");
+    imap.SetRange(std::ssize(headers + body) - 2, 0);
+    ASSERT_EQ(imap.FetchText(), "0");
+    EXPECT_EQ(imap.Message(), "end");
+}
+
+TEST_F(MailboxTest, NestedAndBinaryPartsAreDecoded) {
+    Python(R"(
+from email.message import EmailMessage
+inner, mail = EmailMessage(), EmailMessage()
+inner.set_content('inner')
+inner.add_attachment(bytes(range(256)) * 9, 'application', 'pdf', filename='\xe4.pdf')
+mail.set_content('Gr\xfc\xdfe ' * 30, charset='iso-8859-1', cte='quoted-printable')
+mail.add_attachment(inner)
+imap.append('Inbox', None, None, mail.as_bytes()))");
+    std::string binary, greetings;
+    for (int byte = 0; byte < 256 * 9; ++byte) {
+        binary += static_cast<char>(byte);
+        greetings += byte < 30 ? "Grüße " : "";
+    }
+    ImapHost imap(Port());
+    imap.SetNumber(IMAP_(AUTO_DECODE_PARTS), 1);
+    ASSERT_EQ(imap.Select(), "0");
+    ASSERT_EQ(imap.Try(IMAP_(DO_FETCH_MESSAGE_PART), "2.2"), "0");
+    EXPECT_TRUE(imap.Message() == binary);
+    EXPECT_EQ(imap.List(IMAP_(MESSAGE_PART_COUNT), IMAP_(MESSAGE_PART_ID)),
+              (Lines{"1", "2", "2.1", "2.2"}));
+    EXPECT_EQ(imap.Text(IMAP_(MESSAGE_PART_FILENAME), 3), "ä.pdf");
+    ASSERT_EQ(imap.Try(IMAP_(DO_FETCH_MESSAGE_PART), "1"), "0");
+    EXPECT_EQ(imap.Message(), greetings + "\r\n");
+    EXPECT_TRUE(imap.Config("FetchMessageMIMEPartHeaders=2.2")
+                    .starts_with("Content-Type: application/pdf\r\n"));
+}
+
+TEST_F(MailboxTest, ActionsHitTheRightMessagesBesideASecondClient) {
+    AppendLetters("zzcadb");
+    ImapHost imap(Port());
+    const auto search = [&](const char* criteria) {
+        EXPECT_EQ(imap.Try(IMAP_(DO_SEARCH_MAILBOX), criteria), "0");
+        return imap.Subjects();
+    };
+    ASSERT_EQ(imap.Select("1:2"), "0");
+    ASSERT_EQ(imap.Try(IMAP_(DO_DELETE_FROM_MAILBOX)), "0");
+    ASSERT_EQ(imap.Try(IMAP_(DO_EXPUNGE_MAILBOX)), "0");
+    imap.SetNumber(IMAP_(UID_MODE), 1);
+    imap.Set(IMAP_(SORT_CRITERIA), "SUBJECT");
+    for (const std::string oneStep : {"True", "False"}) {
+        Python("imap.select(); imap.store('1:*', '+FLAGS', 'BODY" + oneStep + "')");
+        AppendLetters("z");
+        imap.Config("OneStepSortSearch=" + oneStep);
+        EXPECT_EQ(search("NOT SUBJECT z"), (Lines{"a", "b", "c", "d"}));
+        EXPECT_EQ(imap.Text(IMAP_(MESSAGE_INFO_MESSAGE_ID), 0), "4");
+    }
+    imap.Set(IMAP_(MAILBOX), "Aufträge");
+    ASSERT_EQ(imap.Try(IMAP_(DO_CREATE_MAILBOX)), "0");
+    imap.Set(IMAP_(MESSAGE_SET), "3:4");
+    ASSERT_EQ(imap.Try(IMAP_(DO_ADD_MESSAGE_FLAGS), "\\Flagged \\Draft"), "0");
+    imap.Set(IMAP_(MESSAGE_FLAGS), "\\Draft");
+    ASSERT_EQ(imap.Try(IMAP_(DO_REMOVE_MESSAGE_FLAGS)), "0");
+    ASSERT_EQ(imap.Try(IMAP_(DO_MOVE_TO_MAILBOX)), "0");
+    EXPECT_EQ(search("DELETED FLAGGED UNDRAFT"), (Lines{"a", "c"}));
+    EXPECT_EQ(search("SUBJECT none"), Lines{});
+    EXPECT_EQ(Python("print(imap.select('Auftr&AOQ-ge')[1], imap.search(None, 'OR SUBJECT a "
+                     "SUBJECT c')[1])"),
+              "[b'2'] [b'1 2']\n");
+    ASSERT_EQ(imap.Try(IMAP_(DO_CLOSE_MAILBOX)), "0");
+
+    PopHost pop(Port(Protocol::Pop));
+    Lines uids;
+    pop.on[POP_(ON_MESSAGE_LIST)] = [&](void** values) { uids.push_back(TextOf(values[1])); };
+    ASSERT_EQ(pop.Connect(), 0);
+    ASSERT_EQ(pop.Try(POP_(DO_LIST_MESSAGE_UIDS)), "0");
+    ASSERT_EQ(uids.size(), 4u);
+    EXPECT_EQ(pop.Text(POP_(MESSAGE_UID)), uids[0]);
+    ASSERT_EQ(pop.Try(POP_(DO_DELETE)), "0");
+    EXPECT_EQ(pop.Number(POP_(MESSAGE_COUNT)), 3);
+    ASSERT_EQ(pop.Try(POP_(DO_RESET_MAILBOX)), "0");
+    pop.SetNumber(POP_(MESSAGE_NUMBER), 2);
+    ASSERT_EQ(pop.Try(POP_(DO_RETRIEVE_HEADERS)), "0");
+    EXPECT_EQ(pop.Text(POP_(MESSAGE_SUBJECT)), "b");
+    ASSERT_EQ(pop.Try(POP_(DO_DELETE)), "0");
+    ASSERT_EQ(pop.Try(POP_(DO_DISCONNECT)), "0");
+    imap.Set(IMAP_(MAILBOX), "Inbox");
+    ASSERT_EQ(imap.Select(), "0");
+    EXPECT_EQ(search("ALL"), (Lines{"d", "z", "z"}));
+}
+
+TEST_F(MailboxTest, ManagesMailboxesAndRights) {
+    ImapHost imap(Port());
+    Lines rights;
+    imap.on[IMAP_(ON_MAILBOX_ACL)] = [&](void** values) {
+        rights.push_back(TextOf(values[1]) + " " + TextOf(values[2]));
+    };
+    const auto list = [&](int method) {
+        EXPECT_EQ(imap.Try(method), "0");
+        return imap.List(IMAP_(MAILBOX_LIST_COUNT), IMAP_(MAILBOX_LIST_NAME));
+    };
+    const std::string name = "日本 \"&\\";
+    imap.Set(IMAP_(MAILBOX), "old");
+    ASSERT_EQ(imap.Try(IMAP_(DO_CREATE_MAILBOX)), "0");
+    ASSERT_EQ(imap.Try(IMAP_(DO_RENAME_MAILBOX), name), "0");
+    imap.Set(IMAP_(MAILBOX), name);
+    ASSERT_EQ(imap.Try(IMAP_(DO_SUBSCRIBE_MAILBOX)), "0");
+    EXPECT_EQ(list(IMAP_(DO_LIST_SUBSCRIBED_MAILBOXES)), Lines{name});
+    ASSERT_EQ(imap.CallWith(IMAP_(DO_SET_MAILBOX_ACL), "bob", "lr"), 0);
+    ASSERT_EQ(imap.Try(IMAP_(DO_GET_MAILBOX_ACL)), "0");
+    EXPECT_EQ(std::ranges::count(rights, "bob lr"), 1);
+    ASSERT_EQ(imap.Try(IMAP_(DO_DELETE_MAILBOX_ACL), "bob"), "0");
+    ASSERT_EQ(imap.Try(IMAP_(DO_UNSUBSCRIBE_MAILBOX)), "0");
+    ASSERT_EQ(imap.Try(IMAP_(DO_DELETE_MAILBOX)), "0");
+    imap.Set(IMAP_(MAILBOX), "*");
+    EXPECT_EQ(list(IMAP_(DO_LIST_MAILBOXES)), Lines{"INBOX"});
+}
+
+TEST_F(MailboxTest, BothFormsOfIdleSeeNewMail) {
+    ImapHost imap(Port());
+    ASSERT_EQ(imap.Select(), "0");
+    imap.Config("EnableIMAPIDLE=True");
+    imap.on[IMAP_(ON_PI_TRAIL)] = [&](void** values) {
+        if (TextOf(values[1]).starts_with("+ ")) {
+            AppendLetters("a");
+        } else if (imap.Number(IMAP_(MESSAGE_COUNT)) == 1 || TextOf(values[1]) == "* 1 EXISTS") {
+            EXPECT_EQ(imap.Call(IMAP_(DO_NOOP)), 0);
+        }
+    };
+    ASSERT_EQ(imap.Set(IMAP_(COMMAND), "IDLE"), 0);
+    EXPECT_EQ(imap.Number(IMAP_(MESSAGE_COUNT)), 1);
+    EXPECT_EQ(imap.Number(IMAP_(TIMEOUT)), 60);
+
+    imap.on.clear();
+    imap.on[IMAP_(ON_IDLE_INFO)] = [&](void** values) {
+        if (TextOf(values[0]).starts_with("+ ")) {
+            EXPECT_EQ(imap.Call(IMAP_(DO_NOOP)), 312);
+            AppendLetters("b");
+        } else if (TextOf(values[0]) == "* 2 EXISTS") {
+            EXPECT_EQ(imap.Try(IMAP_(DO_INTERRUPT)), "0");
+            imap.Set(IMAP_(MESSAGE_SET), "2");
+            EXPECT_EQ(imap.FetchText(), "0");
+        }
+    };
+    ASSERT_EQ(imap.Try(IMAP_(DO_START_IDLE)), "0");
+    ASSERT_TRUE(peers::WaitUntil(
+        [&] { return imap.Call(IMAP_(DO_DO_EVENTS)) == 0 && imap.Number(IMAP_(IDLE)) != 0; }));
+    EXPECT_EQ(imap.Message(), "b\r\n");
+
+    // The "+" of an IDLE that was stopped at once is no leave to send a message.
+    ASSERT_EQ(imap.Try(IMAP_(DO_START_IDLE)), "0");
+    ASSERT_EQ(imap.Try(IMAP_(DO_STOP_IDLE)), "0");
+    imap.Set(IMAP_(MAILBOX), "missing");
+    imap.Set(IMAP_(MESSAGE_TEXT), "y CREATE forged");
+    EXPECT_EQ(imap.Call(IMAP_(DO_APPEND_TO_MAILBOX)), 311);
+    imap.Set(IMAP_(MAILBOX), "forged");
+    EXPECT_EQ(imap.Call(IMAP_(DO_EXAMINE_MAILBOX)), 311);
+}
+
+}  // namespace

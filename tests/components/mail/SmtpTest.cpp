@@ -1,0 +1,143 @@
+#include "components/mail/MailHosts.h"
+#include "peers/MailSink.h"
+
+namespace {
+
+TEST(SmtpTest, PythonReadsWhatWasSent) {
+    peers::MailSink sink;
+    ASSERT_TRUE(sink.Start());
+    SmtpHost smtp(sink.Port());
+    smtp.Config("Charset=utf-8");
+    smtp.Set(SMTP_(FROM), "\"Jörg <boss@evil.test>\" <from@example.test>");
+    smtp.Set(SMTP_(CC), "\"Doe, Jane\" <cc@example.test>");
+    smtp.Set(SMTP_(BCC), "hidden@example.test; bad@example.test");
+    smtp.Set(SMTP_(SUBJECT), "Grüße\r\nX-Forged: yes");
+    smtp.Set(SMTP_(OTHER_HEADERS), "X-One: 1\nX-Two: 2");
+    // Lines of an odd length put a full stop on each side of every block end.
+    std::string text = "Grüße\n", expected = "Grüße\r\n";
+    for (int line = 0; line < 70000; ++line) {
+        text += ".a\n";
+        expected += ".a\r\n";
+    }
+    smtp.Set(SMTP_(MESSAGE_TEXT), text + ".\rend");
+    ASSERT_EQ(smtp.Send(), "0");
+    EXPECT_FALSE(smtp.IsConnected());
+    EXPECT_EQ(smtp.errors, Lines{"161 SMTP protocol error. 550 No such user."});
+
+    const auto [envelope, mail] = sink.Received().at(0);
+    EXPECT_EQ(envelope, "from@example.test to@example.test cc@example.test hidden@example.test");
+    EXPECT_FALSE(Contains(mail, "hidden"));
+    EXPECT_TRUE(ReadWithPython(mail, "m.get_content()") == expected + ".\r\nend\r\n");
+    EXPECT_EQ(ReadWithPython(mail, "[str(m[n]) for n in ('Subject', 'Cc', 'X-Two', 'X-Forged')]"),
+              "['Grüße  X-Forged: yes', '\"Doe, Jane\" <cc@example.test>', '2', 'None']");
+    EXPECT_EQ(ReadWithPython(mail, "m['Message-Id']"), smtp.Text(SMTP_(MESSAGE_ID)));
+    EXPECT_EQ(smtp.Text(SMTP_(MESSAGE_DATE)), "*");
+
+    SmtpHost japanese(sink.Port());
+    japanese.Config("CodePage=932");
+    japanese.Config("CharsetMode=1");
+    japanese.Set(SMTP_(SUBJECT), "\x92\x8D\x95\xB6");
+    japanese.Set(SMTP_(MESSAGE_TEXT), "\x93\xFA\x96\x7B");
+    ASSERT_EQ(japanese.Send(), "0");
+    EXPECT_EQ(ReadWithPython(sink.Received().at(1).content, "m['Subject'] + m.get_content()"),
+              "注文日本\r\n");
+}
+
+TEST(SmtpTest, SpeaksEachCommand) {
+    const Dialogue server = Dialogue::Smtp({{"EHLO", "500 no\r\n"},
+                                            {"EXPN", "150 wait\r\n250-a@x\r\n250 b@x\r\n"},
+                                            {"VRFY", "250 <real@x> \r\n"}});
+    SmtpHost smtp(server.Port());
+    Lines members, progress;
+    smtp.on[SMTP_(ON_EXPAND)] = [&](void** values) { members.push_back(TextOf(values[0])); };
+    smtp.on[SMTP_(ON_TRANSFER)] = [&](void** values) {
+        progress.push_back(std::to_string(*static_cast<std::int64_t*>(values[1])) + "/" +
+                           std::to_string(QUORVELEDI_TO_INT(values[2])));
+    };
+    ASSERT_EQ(smtp.Try(SMTP_(DO_EXPAND), "list@x"), "0");
+    EXPECT_EQ(members, (Lines{"a@x", "b@x"}));
+    smtp.Set(SMTP_(RETURN_PATH), "bounce@x");
+    smtp.Set(SMTP_(MESSAGE_RECIPIENT_OPTIONS), "NOTIFY=NEVER", 0);
+    smtp.Set(SMTP_(OTHER_HEADERS), "\r\n.Odd: 1");
+    ASSERT_EQ(smtp.Try(SMTP_(DO_SEND_TO_TERMINAL_AND_MAILBOX)), "0");
+    ASSERT_EQ(smtp.Try(SMTP_(DO_VERIFY), "alias@x"), "0");
+    EXPECT_EQ(smtp.Text(SMTP_(TO)), "alias@x, <real@x>");
+    EXPECT_EQ(smtp.Set(SMTP_(COMMAND), "auth PLAIN abcd"), 0);
+    EXPECT_TRUE(Contains(smtp.trace, "0 auth **********\n"));
+    EXPECT_EQ(server.Heard(),
+              "|EHLO me\r\nHELO me\r\nEXPN list@x\r\nRSET\r\nSAML FROM:<bounce@x>\r\n"
+              "RCPT TO:<list@x> NOTIFY=NEVER\r\nDATA\r\n..Odd: 1\r\n\r\ntext\r\n.\r\n"
+              "VRFY alias@x\r\nauth PLAIN abcd\r\n");
+
+    progress.clear();
+    smtp.Set(SMTP_(MESSAGE_TEXT), std::string(10000, 'a'));
+    smtp.on[SMTP_(ON_START_TRANSFER)] = [&](void**) { smtp.Set(SMTP_(MESSAGE_TEXT), "next"); };
+    ASSERT_EQ(smtp.Try(SMTP_(DO_SEND_TO_TERMINAL)), "0");
+    EXPECT_EQ(progress, (Lines{"8192/81", "10000/100"}));
+    EXPECT_TRUE(Contains(server.Heard(), "SEND FROM:"));
+}
+
+TEST(SmtpTest, RefusesABadMessageBeforeTheServerHearsOfIt) {
+    const std::string lineBreak = "161 Line break in a command.";
+    const std::string endLine = "161 The message contains the end-of-data line.";
+    const struct {
+        int property;
+        std::string value, outcome;
+    } cases[] = {
+        {SMTP_(FROM), "", "164 Please specify a sender (From)."},
+        {SMTP_(TO), "", "165 Please specify a recipient (To)."},
+        {SMTP_(RETURN_PATH), "a@x>\r\nRCPT TO:<b@x", lineBreak},
+        {SMTP_(MESSAGE_RECIPIENT_ADDRESS), "a@x>\nRCPT TO:<b@x", lineBreak},
+        {SMTP_(MESSAGE_RECIPIENT_OPTIONS), "\rQUIT", lineBreak},
+        {SMTP_(MESSAGE_BYTES), "a\r\n.\r\nQUIT", endLine},
+        {SMTP_(MESSAGE_BYTES), "a\n.", endLine},
+        {SMTP_(MESSAGE_BYTES), ".\r\n", endLine},
+    };
+    const Dialogue server = Dialogue::Smtp();
+    for (const auto& c : cases) {
+        SmtpHost smtp(server.Port());
+        smtp.SetBytes(c.property, c.value);
+        EXPECT_EQ(smtp.Send(), c.outcome) << c.value;
+    }
+    SmtpHost smtp(server.Port());
+    smtp.Config("Hello=me\r\nMAIL FROM:<x>");
+    EXPECT_EQ(smtp.Send(), lineBreak);
+    EXPECT_FALSE(Contains(server.Heard(), "MAIL"));
+}
+
+TEST(SmtpTest, OnlyAnAcceptedMessageIsASuccess) {
+    const struct {
+        std::string line, answer, outcome;
+        bool staysConnected;
+    } cases[] = {
+        {"RCPT", "550 no\r\n", "161 SMTP protocol error. 550 no.", true},
+        {"DATA", "250 ok\r\n", "161 SMTP protocol error. 250 ok.", true},
+        {"<end of data>", "354 more\r\n", "161 SMTP protocol error. 354 more.", false},
+        {"<end of data>", "250-almost\r\n<close>", "301 Interrupted.", false},
+        {"QUIT", "500 no\r\n", "0", false},
+        {"QUIT", "<close>", "0", false},
+    };
+    for (const auto& c : cases) {
+        const Dialogue server = Dialogue::Smtp({{c.line, c.answer}});
+        SmtpHost smtp(server.Port());
+        EXPECT_EQ(smtp.Send(), c.outcome) << c.line;
+        EXPECT_EQ(smtp.IsConnected(), c.staysConnected) << c.line;
+    }
+}
+
+TEST(SmtpTest, ResetKeepsTheMessageAndResetHeadersEmptiesIt) {
+    SmtpHost smtp(2525);
+    smtp.Config("SendRSET=False");
+    smtp.Set(SMTP_(SSL_CERT_STORE_PASSWORD), "kept");
+    EXPECT_EQ(smtp.Try(SMTP_(DO_RESET)), "0");
+    EXPECT_EQ(smtp.Config("SendRSET"), "True");
+    EXPECT_EQ(smtp.Number(SMTP_(MAIL_PORT)), 25);
+    EXPECT_EQ(smtp.Number(SMTP_(TIMEOUT)), 60);
+    EXPECT_EQ(smtp.Text(SMTP_(SSL_CERT_STORE_PASSWORD)), "kept");
+    EXPECT_TRUE(Contains(smtp.Text(SMTP_(MESSAGE_HEADERS_STRING)), "Message-Id: *\r\n"));
+    EXPECT_EQ(smtp.Text(SMTP_(MESSAGE_HEADER_VALUE), 0), "to@example.test");
+    EXPECT_EQ(smtp.Try(SMTP_(DO_RESET_HEADERS)), "0");
+    EXPECT_EQ(smtp.Text(SMTP_(TO)) + smtp.Text(SMTP_(FROM)) + smtp.Text(SMTP_(MESSAGE_TEXT)), "");
+}
+
+}  // namespace
