@@ -47,7 +47,9 @@ mail_max_userip_connections = 100
 mail_plugins = acl
 mailbox_idle_check_interval = 1s
 auth_failure_delay = 0
-auth_gssapi_hostname = localhost
+auth_verbose = yes
+# Any key of the keytab: for SMTP it would look for a service of another name.
+auth_gssapi_hostname = "$ALL"
 auth_krb5_keytab = @FOLDER@/keytab
 submission_relay_host = 127.0.0.1
 passdb {

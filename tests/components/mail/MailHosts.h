@@ -140,8 +140,8 @@ struct ImapHost : MailHost {
 };
 
 // Greets each client, and answers every line by the first rule whose text is in it. In an answer
-// "$" stands for the line's first word, and a final "<close>" closes. A reply of 354 is followed by
-// a message, of which only the end is a line.
+// "$ " stands for the line's first word, and a final "<close>" closes. A reply of 354 is followed
+// by a message, of which only the end is a line.
 class Dialogue {
 public:
     using Rules = std::vector<std::pair<std::string, std::string>>;
@@ -179,7 +179,7 @@ private:
             std::string answer = std::ranges::find_if(rules_, [&](const auto& rule) {
                                      return Contains(line, rule.first);
                                  })->second;
-            for (std::size_t at = 0; (at = answer.find('$', at)) != answer.npos; ++at) {
+            for (std::size_t at = 0; (at = answer.find("$ ", at)) != answer.npos; ++at) {
                 answer.replace(at, 1, line.substr(0, line.find(' ')));
             }
             client.Send(answer.substr(0, answer.find("<close>")));
