@@ -8,6 +8,8 @@
 namespace {
 
 constexpr std::uint8_t kKeyIdentifierTag = DerTag::Context(0);
+// A stranger's names are compared in pairs, so the work for one pair must be small.
+constexpr std::size_t kLongestRespeltName = 1024;
 
 // Both are empty when the certificate lacks it, or it is malformed.
 std::string_view SerialOf(const X509Certificate& certificate) {
@@ -83,6 +85,9 @@ CmsPartyId::Match CmsPartyId::Compare(const X509Certificate& certificate) const 
     }
     if (issuerDer == certificate.tbs.issuerDer) {
         return Match::Exact;
+    }
+    if (std::max(issuerText.size(), certificate.tbs.issuer.View().size()) > kLongestRespeltName) {
+        return Match::SerialNumber;
     }
     const std::string issuer = NormalizedName(issuerText);
     return !issuer.empty() && issuer == NormalizedName(certificate.tbs.issuer.View())

@@ -18,6 +18,8 @@ constexpr std::string_view kWildcardStore = "*";
 // keys; without these bounds the work would grow with the product.
 constexpr std::size_t kMostCandidates = 16;
 constexpr int kMostChecksWithOwnKeys = 256;
+// One check takes seconds with an exponent as long as the longest modulus.
+constexpr int kMostOwnExponentBytes = 8;
 
 constexpr Failure kEmptyCertificate{kCmsNotVerified,
                                     "Signed content contained an empty certificate."};
@@ -292,8 +294,9 @@ int CmsVerifier::CheckSignature(const CmsSignerInfo& signer, int saltLength,
         if (!result.certificateWasSupplied && ++checksWithOwnKeys_ > kMostChecksWithOwnKeys) {
             break;
         }
-        if (IsGoodSignature(signer, hash.View(), result.digest->name, saltLength,
-                            candidate->tbs.publicKey.key)) {
+        const KeyMaterial& key = candidate->tbs.publicKey.key;
+        if ((result.certificateWasSupplied || key.rsa.E.Length() <= kMostOwnExponentBytes) &&
+            IsGoodSignature(signer, hash.View(), result.digest->name, saltLength, key)) {
             result.certificate = candidate;
             return 0;
         }

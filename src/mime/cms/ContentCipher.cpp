@@ -98,7 +98,7 @@ int ContentCipher::FinishDecrypting(ByteString& output) {
     }
     const int start = output.Length();
     RETURN_IF_ERROR(Convert(carry_.View(), output));
-    const std::size_t padding = PaddingLength(output.Bytes() + start, blockLength_);
-    hasBadPadding_ = padding == 0;
-    return output.SetLength(output.Length() - static_cast<int>(padding));
+    strippedLength_ = PaddingLength(output.Bytes() + start, blockLength_);
+    hasBadPadding_ = strippedLength_ == 0;
+    return output.SetLength(output.Length() - static_cast<int>(strippedLength_));
 }

@@ -29,6 +29,8 @@ public:
     // can decrypt the message.
     [[nodiscard]] int Finish(ByteString& output);
     bool HasBadPadding() const { return hasBadPadding_; }
+    // What Finish has taken off the decrypted bytes.
+    std::size_t StrippedLength() const { return strippedLength_; }
 
 private:
     int Convert(std::string_view blocks, ByteString& output);
@@ -38,5 +40,6 @@ private:
     std::size_t blockLength_ = 0;
     bool encrypting_ = true;
     bool hasBadPadding_ = false;
+    std::size_t strippedLength_ = 0;
     SecretString carry_;  // up to a whole block: the last one is special
 };

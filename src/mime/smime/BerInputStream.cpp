@@ -1,6 +1,6 @@
 #include "mime/smime/BerInputStream.h"
 
-#include <algorithm>
+#include <utility>
 
 #include "mime/cms/CmsLog.h"
 
@@ -10,8 +10,6 @@ constexpr int kNotPrimitive = 780;
 constexpr std::uint8_t kLongForm = 0x80;
 constexpr std::size_t kMostLengthBytes = 4;
 constexpr std::string_view kEndMark{"\0\0", 2};
-// Every copy becomes a record, which takes memory however short its encoding was.
-constexpr std::int64_t kLeastCharge = 512;
 
 }  // namespace
 
@@ -117,17 +115,17 @@ int BerInputStream::RefuseSize() {
     return kDerMalformed;
 }
 
-int BerInputStream::Charge(std::int64_t bytes) {
-    copiedBytes_ += bytes;
-    return copiedBytes_ > kMostCopiedBytes ? RefuseSize() : 0;
-}
-
 int BerInputStream::CopyElement(ByteString& der) {
-    const std::int64_t before = copiedBytes_;
     DerWriter writer;
     RETURN_IF_ERROR(CopyInto(writer));
-    RETURN_IF_ERROR(Charge(std::max<std::int64_t>(kLeastCharge - (copiedBytes_ - before), 0)));
     return writer.Finish(der);
+}
+
+int BerInputStream::SkipElement() {
+    const std::int64_t left = std::exchange(elementsLeft_, INT64_MAX);
+    const int code = CopyElement(scratch_);
+    elementsLeft_ = left;
+    return code;
 }
 
 // Enter bounds the recursion.
@@ -135,7 +133,10 @@ int BerInputStream::CopyInto(DerWriter& writer) {
     const std::int64_t start = offset_;
     Header header;
     RETURN_IF_ERROR(ReadHeader(header));
-    RETURN_IF_ERROR(Charge(offset_ - start + (header.IsConstructed() ? 0 : header.length)));
+    copiedBytes_ += offset_ - start + (header.IsConstructed() ? 0 : header.length);
+    if (copiedBytes_ > kMostCopiedBytes || --elementsLeft_ < 0) {
+        return RefuseSize();
+    }
     if (!header.IsConstructed()) {
         const auto length = static_cast<std::size_t>(header.length);
         std::string_view bytes;

@@ -15,6 +15,8 @@ class BerInputStream : public FilterInputStream {
 public:
     // Of what is not content.
     static constexpr std::int64_t kMostCopiedBytes = 16 << 20;
+    // At any depth. Each may become a record, which takes memory however short its encoding was.
+    static constexpr std::int64_t kMostKeptElements = 250'000;
     static constexpr std::size_t kMostDepth = 32;
     // PeekTag gives it at the end of the innermost open element.
     static constexpr int kNoElement = -1;
@@ -30,6 +32,8 @@ public:
 
     // Replaces `der` by the next element, with definite lengths.
     [[nodiscard]] int CopyElement(ByteString& der);
+    // Only its bytes count against the limits.
+    [[nodiscard]] int SkipElement();
     [[nodiscard]] int ReadOid(ByteString& text);
     [[nodiscard]] int ReadInteger(std::int32_t& value);
     [[nodiscard]] int ReadAlgorithm(AlgorithmIdentifier& algorithm);
@@ -70,7 +74,6 @@ private:
     int Advance(std::size_t count);
     int ReadHeader(Header& header);
     int Enter(const Header& header);
-    int Charge(std::int64_t bytes);
     int CopyInto(DerWriter& writer);
     int ReadPrimitive(std::uint8_t tag, DerReader& reader);
     int StartPiece(std::uint8_t tag);
@@ -84,6 +87,7 @@ private:
     std::int64_t offset_ = 0;
     std::vector<OpenElement> open_;
     std::int64_t copiedBytes_ = 0;
+    std::int64_t elementsLeft_ = kMostKeptElements;
     bool isBeyondLimits_ = false;
     std::size_t contentDepth_ = 0;  // of the elements around the string
     std::int64_t pieceLeft_ = 0;

@@ -9,7 +9,15 @@ DecryptInputStream::DecryptInputStream(FilterInputStream& source, const DecryptO
     : reader_(source), decryptor_(envelope_, options), reportOnly_(reportOnly) {
     reader_.SetLogSink(options.log);
     SetLogSink(options.log);
-    LogOutputAs(".decrypt");
+}
+
+int DecryptInputStream::BlankPadding() {
+    blanksPadding_ = true;
+    return AppendBlanks();  // the search for headers may have come to the end already
+}
+
+int DecryptInputStream::AppendBlanks() {
+    return Buffer().Append(std::string(blanksPadding_ ? cipher_.StrippedLength() : 0, ' '));
 }
 
 int DecryptInputStream::Fill() {
@@ -47,12 +55,17 @@ int DecryptInputStream::Start() {
 int DecryptInputStream::DecryptBlock() {
     std::string_view block;
     RETURN_IF_ERROR(reader_.ReadContent(block));
+    const std::size_t start = Buffer().View().size();
     if (!block.empty()) {
-        return cipher_.Update(block, Buffer());
-    }
-    if (cipher_.Finish(Buffer()) != 0) {
+        RETURN_IF_ERROR(cipher_.Update(block, Buffer()));
+    } else if (cipher_.Finish(Buffer()) != 0) {
         return ReportFailure(kCannotDecrypt);  // not whole blocks, which everybody can see
     }
+    LogStageData(GetLogSink(), ".decrypt", Buffer().View().substr(start));
+    if (!block.empty()) {
+        return 0;
+    }
     MarkEnd();
+    RETURN_IF_ERROR(AppendBlanks());
     return reader_.ExpectEnd();
 }

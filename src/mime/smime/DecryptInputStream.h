@@ -10,6 +10,11 @@ public:
     // The source is borrowed. With `reportOnly` the stage gives the notices, and no content.
     DecryptInputStream(FilterInputStream& source, const DecryptOptions& options, bool reportOnly);
 
+    // Once, for a reader that drops what follows its own end: blanks then stand for the padding.
+    // Else good padding would cut a forged message short where bad padding leaves it whole, and the
+    // two failures would let a stranger decrypt.
+    [[nodiscard]] int BlankPadding();
+
     // All three hold once the stage is read to its end.
     const CmsEnvelopedData& Envelope() const { return envelope_; }
     const CmsDecryptor& Decryptor() const { return decryptor_; }
@@ -20,6 +25,7 @@ private:
     int ReadEnvelope();
     int Start();
     int DecryptBlock();
+    int AppendBlanks();
 
     BerInputStream reader_;
     CmsEnvelopedData envelope_;
@@ -27,4 +33,5 @@ private:
     ContentCipher cipher_;
     bool reportOnly_;
     bool started_ = false;
+    bool blanksPadding_ = false;
 };

@@ -24,12 +24,17 @@ struct SmimeDecodeChain::Layers {
     ByteString micalg;
     // Handlers see an empty result until the message has passed.
     SmimeDecodeResult result;
+    ByteString output;
 
     FilterInputStream& Top() { return *stages.back(); }
     // For the next layer to read.
     FilterInputStream& Body() {
         Top().Consume(std::exchange(headerLength, 0));
         return Top();
+    }
+    // Before a layer is put on top.
+    int HidePadding() {
+        return decryption && &Top() == &*decryption ? decryption->BlankPadding() : 0;
     }
 };
 
@@ -95,6 +100,7 @@ int SmimeDecodeChain::Process(std::string_view headers, InputStream& body) {
     int code = Decode(*layers);
     if (code == 0) {
         result_ = std::move(layers->result);
+        output_ = std::move(layers->output);
         return 0;
     }
     // How far the layers above have read depends on the decrypted bytes. Were a flaw of the
@@ -104,6 +110,7 @@ int SmimeDecodeChain::Process(std::string_view headers, InputStream& body) {
         const int own = ReportResultOf(*this, *layers->decryption, layers->decryption->Drain());
         code = own != 0 ? own : code;
     }
+    result_ = {};  // a handler may have had another message read
     output_.Clear();
     if (IsEmptyStr(LastErrorText())) {
         SetErrorText(code == kOutOfMemory.code ? kOutOfMemory.text : kMessageMalformed.text);
@@ -155,6 +162,7 @@ int SmimeDecodeChain::OpenDecompression(Layers& layers) {
         return 0;
     }
     LogText(log, 1, {"Beginning decompression"});
+    RETURN_IF_ERROR(layers.HidePadding());
     auto& stage = layers.verification ? layers.innerDecompression : layers.outerDecompression;
     layers.stages.push_back(&stage.emplace(layers.Body()));
     if (std::exchange(layers.result.decompressed, true)) {
@@ -171,6 +179,7 @@ int SmimeDecodeChain::OpenVerification(Layers& layers) {
     if (layers.headers.IsEmpty()) {
         RETURN_IF_ERROR(EnterEntity(layers));  // they may lead the body
     }
+    RETURN_IF_ERROR(layers.HidePadding());
     const SmimeVerifyStream::Options options{{&signerCerts, requirePss, events, log},
                                              acceptAnyHashAlgorithm,
                                              normalizeMic,
@@ -218,12 +227,13 @@ int SmimeDecodeChain::ReadContent(Layers& layers) {
     if (decoder != nullptr) {
         decoder->SetSource(&entity, false);
     }
-    RETURN_IF_ERROR(decoder != nullptr ? HandOut(*decoder) : HandOut(entity));
+    RETURN_IF_ERROR(decoder != nullptr ? HandOut(*decoder, layers.output)
+                                       : HandOut(entity, layers.output));
     result.outputHeaders = std::move(layers.headers);
     return result.mic.Assign(entity.GetDigest());
 }
 
-int SmimeDecodeChain::HandOut(InputStream& content) {
+int SmimeDecodeChain::HandOut(InputStream& content, ByteString& output) {
     const bool logs = logOutputData && log != nullptr && log->GetLogLevel() > 0;
     ByteString block;
     RETURN_IF_ERROR(block.SetLength(FilterInputStream::kBlockSize));
@@ -236,13 +246,14 @@ int SmimeDecodeChain::HandOut(InputStream& content) {
         if (logs) {
             log->LogData(".dat", block.Data(), static_cast<int>(count));
         }
-        RETURN_IF_ERROR(AppendOutput(block.View().substr(0, static_cast<std::size_t>(count))));
+        RETURN_IF_ERROR(
+            AppendOutput(block.View().substr(0, static_cast<std::size_t>(count)), output));
     }
 }
 
-int SmimeDecodeChain::AppendOutput(std::string_view block) {
+int SmimeDecodeChain::AppendOutput(std::string_view block, ByteString& output) {
     if (contentSink == nullptr) {
-        return output_.Append(block);
+        return output.Append(block);
     }
     return contentSink->OnContent(block) == 0 ? 0 : ReportFailure(kContentNotWritten);
 }

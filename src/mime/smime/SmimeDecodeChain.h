@@ -115,8 +115,8 @@ private:
     int OpenVerification(Layers& layers);
     int EnterEntity(Layers& layers);
     int ReadContent(Layers& layers);
-    int HandOut(InputStream& content);
-    int AppendOutput(std::string_view block);
+    int HandOut(InputStream& content, ByteString& output);
+    int AppendOutput(std::string_view block, ByteString& output);
     int TakeResults(Layers& layers);
     int CheckRequiredSignatureAlgorithms(std::string_view used);
     int Judge(Layers& layers);

@@ -224,7 +224,8 @@ int SmimeProcessor::RunWithFiles(SmimeOperation operation) {
 
 int SmimeProcessor::ReadInputFile() {
     const int code = inputFile.IsEmpty() ? 0 : ReadWholeFile(inputFile.View(), inputFileData_);
-    return code == kFileCannotOpen ? ReportFailure(kNoInputFile) : code;
+    return code == kFileCannotOpen ? ReportFailure(kNoInputFile)
+                                   : ReportResult(*this, code, "Can't read input file.");
 }
 
 int SmimeProcessor::WriteOutputFile() {
@@ -233,7 +234,8 @@ int SmimeProcessor::WriteOutputFile() {
     }
     const int code =
         WriteWholeFile(outputFile.View(), outputFileData_.Data(), outputFileData_.Length());
-    return code == kFileCannotCreate ? ReportFailure(kNoOutputFile) : code;
+    return code == kFileCannotCreate ? ReportFailure(kNoOutputFile)
+                                     : ReportResult(*this, code, "Can't write output file.");
 }
 
 std::string_view SmimeProcessor::InputHeaderLines() const {

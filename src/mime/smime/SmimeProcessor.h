@@ -84,7 +84,7 @@ public:
     [[nodiscard]] int ResetSettings();
     const SettingTable& GetSettingTable() const override;
 
-    // A failure leaves the output empty and the output file alone.
+    // A failure leaves the output empty and the output file alone, unless writing it is what fails.
     [[nodiscard]] int Run(SmimeOperation operation);
     std::string_view GetOutput() const { return outputMessage.View(); }
     [[nodiscard]] int GetOutputBase64(ByteString& text) const;

@@ -128,10 +128,7 @@ int SmimeVerifyStream::ReadTrailingFields() {
             }));
         RETURN_IF_ERROR(reader_.PeekTag(tag));
     }
-    if (tag == CmsSignedData::kCrlsTag) {
-        RETURN_IF_ERROR(
-            reader_.ForEachElement(CmsSignedData::kCrlsTag, [](std::string_view) { return 0; }));
-    }
+    RETURN_IF_ERROR(tag == CmsSignedData::kCrlsTag ? reader_.SkipElement() : 0);
     std::vector<CmsSignerInfo>& signers = signedData_.signerInfos;
     RETURN_IF_ERROR(reader_.ForEachElement(DerTag::kSet, [&](std::string_view der) {
         return signers.size() == kMostSigners ? reader_.RefuseSize()

@@ -81,6 +81,66 @@ TEST(SmimeForgeryTest, OnlyTheOwnersCertificatesCountOnceItNamesAny) {
     EXPECT_EQ(broken.Verdict(forged), kNotVerified);
 }
 
+TEST(SmimeForgeryTest, ACopiedListNamesTheSameSigners) {
+    const Entity sound = Sender().Protect({.sign = true});
+    Receiver receiver({"forger", "bob", "curve"});
+    ASSERT_EQ(receiver.signerCerts.CopyFrom(Receiver({"alice"}).signerCerts), 0);
+    EXPECT_EQ(receiver.Verdict(sound), "0");
+    EXPECT_EQ(receiver.Verdict(Sender("forger").Protect({.sign = true})), kNotVerified);
+
+    // An entry keeps the name of its store when it is given encoded bytes.
+    const std::string bob = OpenSsl("x509 -in bob.pem");
+    ASSERT_EQ(receiver.signerCerts.LoadAt(0, {"*", StoreType::PemBlob}), 0);
+    ASSERT_EQ(receiver.signerCerts.LoadAt(0, CertificateDescription{.encoded = bob}), 0);
+    EXPECT_EQ(receiver.Verdict(sound),
+              "787 The certificate was not found in the specified store. The expected "
+              "certificate's serial number is: 01");
+}
+
+TEST(SmimeForgeryTest, AStrangersKeysAndNamesCannotMakeMuchWork) {
+    TempFolder folder;
+    const std::string pem = OpenSsl(
+        "req -x509 -nodes -subj /CN=Slow -keyout - -newkey rsa:1024 -pkeyopt "
+        "rsa_keygen_pubexp:0x10000000000000001");
+    const Entity message = Entity::Multipart(
+        "sha-256", kOrderEntity, Sign(kOrderEntity, "-signer " + folder.Put("slow.pem", pem)));
+    Receiver receiver;
+    EXPECT_EQ(receiver.Verdict(message), kNotVerified);
+    ASSERT_EQ(receiver.signerCerts.Add({pem, StoreType::PemBlob, "", "*"}), 0);
+    EXPECT_EQ(receiver.Verdict(message), "0");
+
+    CmsPartyId party;
+    const X509Certificate& alice = *Party("alice").GetSelected();
+    ASSERT_EQ(party.TakeFrom(alice, false), 0);
+    party.issuerDer.clear();
+    party.issuerText = " CN=Root";
+    EXPECT_EQ(party.Compare(alice), CmsPartyId::Match::Exact);
+    party.issuerText.insert(0, 2000, ' ');
+    EXPECT_EQ(party.Compare(alice), CmsPartyId::Match::SerialNumber);
+}
+
+TEST(SmimeForgeryTest, AMessageReadInsideANoticeLeavesNothingBehind) {
+    struct Nested : Receiver {
+        void OnSignerCertInfo(const char*, const char*, const char*, const ByteString&) override {
+            EXPECT_EQ(Read({kOrderHeaders, "unsigned"}), 0);
+        }
+    } receiver;
+    EXPECT_EQ(receiver.Verdict(Sender().Protect({.sign = true})), "0");
+    EXPECT_EQ(receiver.Content(), kOrder);
+    EXPECT_EQ(receiver.Verdict(Entity::Multipart("sha-256", kForged, Sign(kOrder))), kMismatch);
+    EXPECT_TRUE(receiver.Output().IsEmpty() && receiver.Result().outputHeaders.IsEmpty());
+}
+
+// "openssl pkeyutl" wraps the digest in the DigestInfo of the algorithm that it is told.
+TEST(SmimeForgeryTest, TheBlockMayNameAnotherDigestButMustHoldOurs) {
+    Signature signature(Sign(kOrderEntity, "-signer alice.pem -noattr"));
+    signature.signerInfos[0].signature =
+        ByteString(OpenSsl("pkeyutl -sign -inkey alice.pem -pkeyopt digest:sha3-256",
+                           OpenSsl("dgst -binary -sha256", kOrderEntity)));
+    EXPECT_EQ(Receiver().Verdict(signature.Over(kOrderEntity)), "0");
+    EXPECT_EQ(Receiver().Verdict(signature.Over(kForged)), kNotVerified);
+}
+
 TEST(SmimeForgeryTest, TheMicalgProvesNothing) {
     // Content inside the signature, under a micalg: the digest of nothing must not pass for it.
     Sender enveloping;
@@ -317,6 +377,33 @@ TEST(SmimeForgeryTest, PaddingCountsOnlyWithoutASignature) {
             EXPECT_EQ(receiver.Verdict(envelope.Message()), isSigned ? "0" : kNotDecrypted);
             EXPECT_EQ(receiver.Content(), isSigned ? kOrder : "");
             bytes.Bytes()[bytes.Length() - fromEnd] ^= 0x80;
+        }
+    }
+}
+
+// A stranger puts a block of his choice in place of the last one of a layer in DER.
+TEST(SmimeForgeryTest, GoodPaddingDoesNotCutAForgedLayerShort) {
+    for (const std::size_t size : {10, 70000}) {
+        const std::string inside = Sign(Noise(size), "-signer alice.pem -nodetach");
+        const std::string stored = Python("write(zlib.compress(data, 0))", Noise(size));
+        const std::string compressed = ContentInfo(
+            Oid::kCompressedData, Der(2, {"", 1}) + Der(0x30, DerOid(Oid::kZlibCompression)) +
+                                      Der(0x30, DerOid(Oid::kData) + Der(0xA0, Der(4, stored))));
+        for (const Entity& layer :
+             {Entity::Pkcs7("signed-data", inside), Entity::Pkcs7("compressed-data", compressed)}) {
+            // Its last block is whole, and then come eight bytes of padding.
+            std::string content = layer.Whole();
+            content.insert(layer.headers.find(':') + 1, (8 - content.size() % 8) % 8, ' ');
+            std::string verdicts[2];
+            for (const bool isGood : {false, true}) {
+                content.replace(content.size() - 2, 2, isGood ? "\2\2" : "\3\2");
+                Envelope envelope("-des3", content);
+                ByteString& bytes = envelope.encryptedContent;
+                ASSERT_EQ(bytes.SetLength(bytes.Length() - 8), 0);
+                verdicts[isGood] = Receiver({"alice"}).Verdict(envelope.Message());
+            }
+            EXPECT_NE(verdicts[0], "0");
+            EXPECT_EQ(verdicts[0], verdicts[1]);
         }
     }
 }

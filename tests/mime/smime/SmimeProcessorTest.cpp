@@ -164,6 +164,9 @@ TEST(SmimeProcessorFileTest, OnlyASuccessWritesTheFile) {
     EXPECT_EQ(alice.Run(Sign), 289);
     alice.outputFile = ByteString(folder.At("no/folder"));
     EXPECT_EQ(alice.Verdict(Sign, ""), "302 Can't open output file.");
+    alice.overwrite = true;
+    alice.outputFile = ByteString("/dev/full");
+    EXPECT_EQ(alice.Verdict(Sign, ""), "7 Can't write output file.");
 
     bob.outputFile = ByteString(folder.At("content"));
     EXPECT_EQ(bob.RunOn(VerifySignature, folder.Content("signed")), 0);

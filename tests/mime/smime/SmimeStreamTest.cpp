@@ -66,6 +66,14 @@ TEST(SmimeStreamTest, BarePayloadsKeepTheirStart) {
     }
 }
 
+TEST(SmimeStreamTest, HeadersWithBareLineEndsAddNothingToTheContent) {
+    for (const char* headers : {"Content-Type: a/b\n", "Content-Type: a/b\n\n"}) {
+        Receiver receiver;
+        EXPECT_EQ(receiver.Read(ProtectAs(4, kOrder, headers)), 0);
+        EXPECT_EQ(receiver.Content(), kOrder);
+    }
+}
+
 TEST(SmimeStreamTest, OnlyParsedFieldsAnnounceALayerOrAnEncoding) {
     for (const char* headers :
          {"Content-Type: text/plain; name=\"multipart/signed signed-data.edi\"\r\n",
@@ -197,7 +205,11 @@ TEST(SmimeStreamTest, HostileStructuresFail) {
         {"certificate of 4 GB", signedData("\xA0\x80\x04\x84\xFF\xFF\xFF\xFF"), 446},
         {"17 MiB of lists", signedData(Der(0xA1, Repeat(Der(4, std::string(1 << 20, 'x')), 17))),
          446},
-        {"empty certificates", signedData(Der(0xA0, Repeat(Der(5, ""), 100000))), 446},
+        {"empty certificates", signedData(Der(0xA0, Repeat(Der(5, ""), 300000))), 446},
+        {"certificate of many elements",
+         signedData(Der(0xA0, Der(0x30, Repeat(Der(5, ""), 300000)))), 446},
+        {"revocation list of as many",
+         signedData(Der(0xA1, Der(0x30, Repeat(Der(5, ""), 300000))) + Der(0x31, signer)), 196},
         {"256 signers", signedData(Der(0x31, Repeat(signer, 256))), 196},
         {"257 signers", signedData(Der(0x31, Repeat(signer, 257))), 446},
         {"no signer infos", signedData(""), 192},
