@@ -4,6 +4,7 @@
 
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "as2/As2LogFile.h"
 #include "as2/ReceiptRecord.h"
@@ -69,6 +70,11 @@ protected:
     template <class Work>
     [[nodiscard]] int RunExclusively(Work&& work) {
         RETURN_IF_ERROR(RequireIdle());
+        return RunBusy(work);
+    }
+    // The same without the check, for what follows a request that went on in the background.
+    template <class Work>
+    [[nodiscard]] int RunBusy(Work&& work) {
         const WorkScope scope(*this);
         return CloseLogFiles(work());
     }
@@ -125,12 +131,14 @@ protected:
 
 private:
     struct WorkScope {
-        explicit WorkScope(As2Agent& worker) : agent(worker) { agent.isWorking_ = true; }
+        explicit WorkScope(As2Agent& worker)
+            : agent(worker), wasWorking(std::exchange(worker.isWorking_, true)) {}
         WorkScope(const WorkScope&) = delete;
         WorkScope& operator=(const WorkScope&) = delete;
-        ~WorkScope() { agent.isWorking_ = false; }
+        ~WorkScope() { agent.isWorking_ = wasWorking; }
 
         As2Agent& agent;
+        const bool wasWorking;
     };
     struct OfferedCertificate;
 

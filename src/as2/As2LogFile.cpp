@@ -27,6 +27,13 @@ std::string FormatLogEntryHeader() {
            "]---\r\n";
 }
 
+int CreateLogDirectory(std::string_view path, ObjectBase& owner) {
+    const auto number = static_cast<std::uint32_t>(CreateDirectoryTree(path));
+    return number == 0 ? 0
+                       : owner.ReportFailure(kAs2LogFailed, {"Cannot create log directory \"", path,
+                                                             "\": ", DescribeSystemError(number)});
+}
+
 void As2LogFile::Forget() {
     CloseFiles();
     basePath_.Clear();
@@ -49,11 +56,7 @@ int As2LogFile::Create() {
     ByteString expanded, candidate;
     RETURN_IF_ERROR(ExpandTemplate(directoryTemplate.View(), expanded));
     RETURN_IF_ERROR(GetFullPath(expanded.View(), directory_));
-    if (const int number = CreateDirectoryTree(directory_.View()); number != 0) {
-        return ReportFailure(kAs2LogFailed,
-                             {"Cannot create log directory \"", directory_.View(),
-                              "\": ", DescribeSystemError(static_cast<std::uint32_t>(number))});
-    }
+    RETURN_IF_ERROR(CreateLogDirectory(directory_.View(), *this));
     // A folder that did not exist has got no separator yet.
     RETURN_IF_ERROR(directory_.Append(directory_.EndsWith("/") ? "" : "/"));
     RETURN_IF_ERROR(ExpandTemplate(

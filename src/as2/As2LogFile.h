@@ -76,5 +76,7 @@ private:
     bool hasReportedFailure_ = false;
 };
 
+// With the folders above it. A failure leaves its text with the owner.
+[[nodiscard]] int CreateLogDirectory(std::string_view path, ObjectBase& owner);
 // "---TIMESTAMP", the local time and the ticks, as a line.
 std::string FormatLogEntryHeader();

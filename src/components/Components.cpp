@@ -4,6 +4,7 @@
 
 extern const ComponentType kAS2ProfileMgr;
 extern const ComponentType kAS2Receiver;
+extern const ComponentType kAS2Sender;
 extern const ComponentType kCertMgr;
 extern const ComponentType kEDIFACTReader;
 extern const ComponentType kEDIFACTTranslator;
@@ -30,31 +31,13 @@ extern const ComponentType kX12Writer;
 
 std::span<const ComponentType* const> Components() {
     static constexpr const ComponentType* kComponents[] = {
-        &kAS2ProfileMgr,
-        &kAS2Receiver,
-        &kCertMgr,
-        &kEDIFACTReader,
-        &kEDIFACTTranslator,
-        &kEDIFACTWriter,
-        &kFTP,
-        &kHL7Reader,
-        &kHL7Translator,
-        &kHL7Writer,
-        &kHTMLMailer,
-        &kIMAP,
-        &kMLLPClient,
-        &kMLLPServer,
-        &kPOP,
-        &kSMTP,
-        &kTRADACOMSReader,
-        &kTRADACOMSTranslator,
-        &kTRADACOMSWriter,
-        &kVDAReader,
-        &kVDATranslator,
-        &kVDAWriter,
-        &kX12Reader,
-        &kX12Translator,
-        &kX12Writer,
+        &kAS2ProfileMgr, &kAS2Receiver,       &kAS2Sender,           &kCertMgr,
+        &kEDIFACTReader, &kEDIFACTTranslator, &kEDIFACTWriter,       &kFTP,
+        &kHL7Reader,     &kHL7Translator,     &kHL7Writer,           &kHTMLMailer,
+        &kIMAP,          &kMLLPClient,        &kMLLPServer,          &kPOP,
+        &kSMTP,          &kTRADACOMSReader,   &kTRADACOMSTranslator, &kTRADACOMSWriter,
+        &kVDAReader,     &kVDATranslator,     &kVDAWriter,           &kX12Reader,
+        &kX12Translator, &kX12Writer,
     };
     return kComponents;
 }

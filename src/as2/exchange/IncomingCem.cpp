@@ -78,8 +78,9 @@ int As2Agent::FindCemCertificate(MimeMessage& message, int part, OfferedCertific
             {"CEM Error: The certificate's ContentId cannot be found in the CEM XML. ContentId=",
              id});
     }
-    RETURN_IF_ERROR(
-        SanitizeFileNameText(std::string(cem.requestId.View()) + "_" + id, true, offered.fileName));
+    // Were it cut at a dot of the request id, all certificates would share one name.
+    RETURN_IF_ERROR(SanitizeFileNameText(cem.requestId.View(), false, offered.fileName));
+    RETURN_IF_ERROR(SanitizeFileNameText("_" + id, true, offered.fileName));
     return offered.fileName.Append(".cer");
 }
 

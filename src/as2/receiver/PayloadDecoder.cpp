@@ -1,6 +1,6 @@
 #include "as2/receiver/PayloadDecoder.h"
 
-#include "as2/receiver/BlockReading.h"
+#include "as2/BlockReading.h"
 #include "as2/receiver/EntityText.h"
 #include "mime/cms/AlgorithmNames.h"
 #include "mime/smime/EntityHeaders.h"

@@ -4,7 +4,7 @@
 #include <iterator>
 
 #include "as2/As2Text.h"
-#include "as2/receiver/BlockReading.h"
+#include "as2/BlockReading.h"
 #include "as2/receiver/PayloadNames.h"
 #include "runtime/io/FileHelpers.h"
 #include "runtime/text/TextHelpers.h"

@@ -66,6 +66,7 @@ private:
 class FileInputStream : public InputStream {
 public:
     [[nodiscard]] bool Open(std::string_view path);
+    bool IsRegular() const { return file_.IsRegular(); }  // a pipe or a device reads as empty
     // 6 when the file cannot be read.
     [[nodiscard]] int Read(void* buffer, std::int64_t& count) override;
     std::int64_t Available() override { return size_ - position_; }

@@ -20,7 +20,7 @@ class Handler(http.server.BaseHTTPRequestHandler):
 
     def do_HEAD(self):
         size = len(self.pieces.get(self.headers["Etag"], b""))
-        self.answer(200, Entity.of([("Content-Length", size)], b""))
+        self.answer(200, Entity.of([("Content-Length", size), ("Set-Cookie", "a=b")], b""))
 
     def read_body(self, most):
         if self.headers["Transfer-Encoding"] != "chunked":

@@ -7,17 +7,13 @@
 #include <map>
 #include <string>
 
+#include "as2/TestTexts.h"
 #include "as2/partner/Partner.h"
 #include "components/ComponentHost.h"
 
 #define RECEIVER(name) QUORVELEDI_AS2RECEIVER_##name
 
 using Files = std::map<std::string, std::string>;
-
-inline std::string ReadFile(const std::string& path) {
-    std::ifstream file(path, std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
-}
 
 // All files below the folder, hidden ones too, with their content.
 inline Files FilesIn(const std::string& folder) {
@@ -96,7 +92,3 @@ public:
 
     TempFolder folder;
 };
-
-inline bool Has(std::string_view text, std::string_view part) {
-    return text.find(part) != std::string_view::npos;
-}

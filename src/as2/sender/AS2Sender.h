@@ -1,0 +1,224 @@
+// Sends AS2 messages and checks their receipts.
+//
+// A post has three steps: BuildRequest chains the streams of content and protection, SpoolRequest
+// runs them into a spool and learns the MIC, and PostRequest sends the spool and has the receipt
+// checked. With a negative Timeout the last step ends inside DoEvents, and a failure is an Error
+// event.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "as2/As2Agent.h"
+#include "as2/CertificateSlot.h"
+#include "as2/sender/OutgoingContent.h"
+#include "as2/sender/PartnerPlan.h"
+#include "as2/sender/ReceiptCheck.h"
+#include "as2/sender/RecipientList.h"
+#include "as2/sender/RequestSpool.h"
+#include "as2/sender/SenderOptions.h"
+#include "mime/smime/MessageProtection.h"
+
+class RestartSet;
+
+class AS2Sender final : public As2Agent {
+public:
+    AS2Sender();
+    ~AS2Sender() override;
+
+    // --- Methods. ---
+    [[nodiscard]] int Post();
+    [[nodiscard]] int PostRestartable();
+    [[nodiscard]] int SendCemRequest(const char* requestId);
+    [[nodiscard]] int SendCemResponse(const char* requestId);
+    [[nodiscard]] int VerifyReceipt();
+    [[nodiscard]] int LoadProfile(const char* text);
+    [[nodiscard]] int ResetMessage();
+    void SetRequestHeader(const char* name, const char* value);
+    // Also ends the building of a message.
+    [[nodiscard]] int InterruptPost();
+
+    // --- Properties that are only stored. ---
+    CertificateSlot signingCert{"SigningCert must have a private key."};
+    CertificateSlot receiptSignerCert;
+    CertificateSlot secondaryCert;  // nothing reads it
+    RecipientList recipients;
+    ByteString etag;
+    ByteString restartDirectory;
+
+    template <auto kField>
+    const auto& GetOption() const {
+        return options_.*kField;
+    }
+
+    // --- Properties that a profile may set too. What the host writes, no profile puts back. ---
+    template <PartnerValue kValue>
+    [[nodiscard]] int SetByHost(const char* text) {
+        beforePartner_.erase(kValue);
+        return WriteValue(kValue, ViewOf(text));
+    }
+    void SetCompressionFormat(int format);
+    const char* GetEncryptionAlgorithm();
+    [[nodiscard]] int SetSignatureAlgorithm(const char* name);
+    [[nodiscard]] int SetPlatformCertificate(std::string_view bytes) override;
+
+    // --- Properties of the message: 143 while one is under way. ---
+    int GetEdiData(std::string_view& bytes) const;
+    [[nodiscard]] int SetEdiData(std::string_view bytes);
+    const ByteString& GetEdiInputFile() const { return edi.inputFile; }
+    [[nodiscard]] int SetEdiInputFile(const char* path);
+    [[nodiscard]] int SetMessageId(const char* text);
+    const char* GetOriginalContentMic();
+    [[nodiscard]] int SetOriginalContentMic(const char* text);
+
+    int GetAttachmentCount() const { return static_cast<int>(attachments_.size()); }
+    [[nodiscard]] int SetAttachmentCount(int count);
+    int GetAttachmentData(int index, std::string_view& bytes) const;
+    [[nodiscard]] int SetAttachmentData(int index, std::string_view bytes);
+    template <auto kField>
+    const ByteString& GetAttachmentText(int index) const {
+        return attachments_[static_cast<std::size_t>(index)].*kField;
+    }
+    template <auto kField>
+    [[nodiscard]] int SetAttachmentText(int index, const char* text) {
+        RETURN_IF_ERROR(RequireIdle());
+        return (attachments_[static_cast<std::size_t>(index)].*kField).AssignStr(text);
+    }
+
+    // --- The other properties. ---
+    const ByteString& GetEdiType() const { return edi.type; }
+    [[nodiscard]] int SetEdiType(const char* type) { return edi.type.AssignStr(type); }
+    const ByteString& GetEdiFileName() const { return edi.fileName; }
+    [[nodiscard]] int SetEdiFileName(const char* name) { return edi.fileName.AssignStr(name); }
+    const char* GetFrom() { return Request().from.c_str(); }
+    void SetFrom(const char* address) { Request().from = ViewOf(address); }
+    void SetUseOaep(int on) { options_.useOaep = on; }
+    void SetUsePss(int on) { options_.usePss = on; }
+
+    const SettingTable& GetSettingTable() const override;
+
+private:
+    // A message from its building until its receipt is checked.
+    struct Outgoing {
+        explicit Outgoing(ObjectBase& owner) : spool(owner) {}
+
+        std::string headers;  // each line with its CR LF
+        ProtectionLayers layers;
+        MessageProtection protection;
+        std::unique_ptr<InputStream> body;  // until it is in the spool
+        RequestSpool spool;
+        ReceiptExpectation expected;
+        std::string mdnTo;
+        bool mustStartAtZero = false;  // a restart cannot go on from what the partner holds
+    };
+    using Sequel = int (AS2Sender::*)(int code);
+
+    // AS2Sender.cpp
+    void NewMessageId();
+    int RenewMessageId();
+    int ResetHttpClient();
+    bool ResolveLogName(std::string_view name, ByteString& out) override;
+    void OnReceiptIdShown() override { isIdSpent_ = true; }
+    void OnSslLog(const char* text) override;
+    void OnServerCertificate(const PeerCertificate& certificate, bool& accept) override;
+
+    // AS2SenderBuilding.cpp
+    void BeginMessage();
+    int BuildRequest(CemKind exchange, bool logsRequest);
+    int StartRequest();
+    bool HasRecipient() const {
+        return recipients.Count() > 0 || profileRecipient_.HasCertificate();
+    }
+    void ChooseLayers();
+    void LogTransmission();
+    int AttachLog(std::string_view extension);
+    int SetUpProtection();
+    int AddRecipient(CertificateList& list, int index);
+    int Protect(const OutgoingContent& content);
+    int SpoolRequest(std::string_view folder);
+    int WriteVerificationFile();
+    int NameVerificationFile(std::string_view id);
+    int CheckInterrupted();
+
+    // AS2SenderPosting.cpp
+    template <class Work>
+    int RunMessage(Work work);
+    void EndMessage();
+    int BuildAndPost(CemKind exchange);
+    int SendExchange(CemKind kind, const char* requestId);
+    int RunRequest(HttpAction action, std::string_view headers, Sequel sequel);
+    void OnActionEnded(int code) override;
+    int PostRequest();
+    int FinishPost(int code);
+    int LoadReply();
+    int LogPostFailure(int code);
+    int PostToFile(const std::string& path);
+    int WriteRequestFile(const std::string& path, std::string_view head);
+    int FetchUrl(const std::string& url);
+
+    // AS2SenderRestart.cpp
+    int RunRestartable();
+    int StoreRestartSet();
+    int ResumeRestartSet();
+    int RestoreFromSet(const RestartSet& set);
+    int PostRest(int code);
+
+    // AS2SenderReceipts.cpp
+    ReceiptExpectation CurrentExpectation() const;
+    int ProcessReceipt(const ReceiptExpectation& expected);
+    int VerifyReceiptSignature();
+    int CollectReceiptSigners(CertificateList& candidates);
+    int LoadMdnFile(const std::string& path);
+    int CheckStoredReceipt();
+    int DecodeStoredReceipt();
+    int ReadVerificationFile(ReceiptExpectation& expected);
+    void LogVerification(const ReceiptExpectation& expected);
+
+    // AS2SenderProfiles.cpp
+    int ApplyProfiles();
+    int ApplyCertificates(const PartnerPlan& plan);
+    int PutBackPartner();
+    int SetForPartner(PartnerValue value, std::string_view text);
+    std::string ReadValue(PartnerValue value);
+    int WriteValue(PartnerValue value, std::string_view text);
+    ByteString* TextOf(PartnerValue value);
+    PartnerValue AcceptedServerCertSlot() const;
+    int SetMdnOptions(std::string_view text);
+    int SetAsyncMdnInfoDir(std::string_view path);
+
+    // AS2SenderSettings.cpp
+    template <auto kWork>
+    int ConfigAction(const ConfigSetting& request, ByteString& reply);
+    template <auto kField>
+    int ConfigSwitch(const ConfigSetting& request, ByteString& reply);
+    int ConfigFollowRedirects(const ConfigSetting& request, ByteString& reply);
+    int ConfigIgnored(const ConfigSetting& request, ByteString& reply);
+    int ConfigRefused(const ConfigSetting& request, ByteString& reply);
+
+    SenderOptions options_;
+    std::vector<OutgoingAttachment> attachments_;
+    std::string secondAcceptedServerCert_;
+
+    SecretString ownProfile_, partnerProfile_;
+    std::map<PartnerValue, std::string> beforePartner_;
+    CertificateSlot secondReceiptSigner_;
+    // They serve where the properties hold none.
+    CertificateSlot profileSigner_, profileRecipient_;
+
+    std::unique_ptr<Outgoing> outgoing_;
+    Sequel sequel_ = nullptr;  // of the request that goes on in the background
+    bool isInterrupted_ = false;
+
+    ContentMic mic_;
+    std::string lastMessageId_;
+    bool isIdSpent_ = false;  // MessageId shows the id of a receipt or a restart set
+    // What VerifyReceipt compares with: MessageId itself shows what the receipt claims.
+    std::optional<std::string> expectedId_;
+    bool isExpectedIdOfPost_ = false;
+
+    ByteString messageHeaders_;
+    std::string shownMic_, shownEncryption_;
+};

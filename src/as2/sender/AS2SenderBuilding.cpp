@@ -1,0 +1,240 @@
+// From the settings to a request in its spool.
+#include "as2/As2Text.h"
+#include "as2/BlockReading.h"
+#include "as2/sender/AS2Sender.h"
+#include "as2/sender/RequestHeaders.h"
+#include "as2/sender/VerificationData.h"
+#include "mime/headers/HeaderFields.h"
+#include "mime/headers/HeaderFolding.h"
+#include "runtime/codec/CodecInputStream.h"
+#include "runtime/codec/Codecs.h"
+
+namespace {
+
+constexpr Failure kNoAs2From{651, "You must set AS2From before posting."};
+constexpr Failure kNoAs2To{651, "You must set AS2To before posting."};
+
+std::unique_ptr<Codec> MakeBodyEncoder() {
+    constexpr int kLineLength = 72;  // as in the parts of a multipart
+    return MakeBase64Encoder(false, kLineLength);
+}
+
+// Each field on one line, and without the empty line.
+int AppendAsHttpHeaders(std::string_view entityHeaders, std::string& headers) {
+    for (HeaderField field; NextHeaderField(entityHeaders, field);) {
+        ByteString line;
+        RETURN_IF_ERROR(AppendUnfolded(line, field.text));
+        headers.append(line.View()).append("\r\n");
+    }
+    return 0;
+}
+
+const char* TrueOrFalse(bool value) {
+    return value ? "True" : "False";
+}
+
+std::string OnWith(bool isOn, std::string_view algorithm) {
+    return isOn ? "on (" + std::string(algorithm) + ")" : "off";
+}
+
+}  // namespace
+
+// Nothing of the last message may pass for this one's.
+void AS2Sender::BeginMessage() {
+    outgoing_ = std::make_unique<Outgoing>(*this);
+    isInterrupted_ = false;
+    debugInfo_.Clear();
+    mic_ = {};
+    receipt.Reset();
+    receiptSignerCert.ForgetSigner();
+    Request().contentType.clear();
+}
+
+int AS2Sender::BuildRequest(CemKind exchange, bool logsRequest) {
+    RETURN_IF_ERROR(StartRequest());
+    Outgoing& message = *outgoing_;
+    OutgoingContent content(*this, options_);
+    RETURN_IF_ERROR(exchange == CemKind::None ? content.OpenPayload(attachments_)
+                                              : content.OpenExchange(exchange));
+    message.body = content.TakeStream();
+    RETURN_IF_ERROR(BuildHeaderBlock(*this, options_, message.headers));
+    lastMessageId_ = messageId.View();
+    expectedId_ = lastMessageId_;
+    isExpectedIdOfPost_ = true;
+    message.mdnTo = mdnTo.View();
+    message.expected = CurrentExpectation();
+    ChooseLayers();
+    LogTransmission();
+
+    if (IsLogOptionOn(LogCategory::Payload)) {
+        RETURN_IF_ERROR(AttachLog(".dat"));
+        message.protection.logger = &log;
+    }
+    RETURN_IF_ERROR(SetUpProtection());
+    RETURN_IF_ERROR(Protect(content));
+    if (logsRequest && IsLogOptionOn(LogCategory::Request)) {
+        LogRequestHeaders(message.headers);
+        RETURN_IF_ERROR(AttachLog(".req"));
+    }
+    return 0;
+}
+
+int AS2Sender::StartRequest() {
+    AddDebugInfo({"[ --- CAS2Sender --- ]\r\n AS2From = ", as2From.View(),
+                  "\r\n AS2To = ", as2To.View(), "\r\n URL: ", MaskedUrl(GetUrl()), "\r\n"});
+    // Before the log, which may be named after it. A receipt can leave any text, or none.
+    if (isIdSpent_ && (messageId.IsEmpty() || !IsSafeHeaderValue(messageId.View()))) {
+        NewMessageId();
+    } else if (isIdSpent_ || messageId.Equals(lastMessageId_)) {
+        RETURN_IF_ERROR(RenewMessageId());
+    }
+    isIdSpent_ = false;
+    RETURN_IF_ERROR(CreateLog());
+    if (as2From.IsEmpty() || as2To.IsEmpty()) {
+        return ReportFailure(as2From.IsEmpty() ? kNoAs2From : kNoAs2To);
+    }
+    ByteString& algorithm = options_.signatureAlgorithm;
+    return algorithm.IsEmpty()
+               ? algorithm.Assign(PickMicAlgorithm(options_.mdnOptions.View(), "sha-256"))
+               : 0;
+}
+
+void AS2Sender::ChooseLayers() {
+    const ProtectionLayers layers{
+        .encrypt = HasRecipient() && !options_.encryptionAlgorithm.IsEmpty(),
+        .compress = compressionFormat == 1,
+        .sign = signingCert.HasCertificate() || profileSigner_.HasCertificate(),
+        .base64 = options_.applyBase64};
+    outgoing_->layers = layers;
+    AddDebugInfo({"[AS2Sender] Sign: ", TrueOrFalse(layers.sign),
+                  " Encrypt: ", TrueOrFalse(layers.encrypt),
+                  " Compress: ", TrueOrFalse(layers.compress), "\r\n"});
+}
+
+void AS2Sender::LogTransmission() {
+    const ProtectionLayers& layers = outgoing_->layers;
+    const ReceiptExpectation& expected = outgoing_->expected;
+    if (!IsEmptyStr(GetUrl())) {
+        LogStatus({"OUTGOING TRANSMISSION TO ", MaskedUrl(GetUrl()), "\r\n"});
+    }
+    LogStatus({"Originator: ", as2From.View(), "\r\n"});
+    LogStatus({"Recipient: ", as2To.View(), "\r\n"});
+    LogStatus({"Signature: ", OnWith(layers.sign, options_.signatureAlgorithm.View()), "\r\n"});
+    LogStatus({"Encryption: ", OnWith(layers.encrypt, GetEncryptionAlgorithm()), "\r\n"});
+    LogStatus({"Compression: ", layers.compress ? "on" : "off", "\r\n"});
+    LogStatus({"Filename: ", edi.fileName.View(), "\r\n"});
+    LogStatus({"MDN Requested: "});
+    if (!expected.isRequested) {
+        return LogStatus({"None\r\n"});
+    }
+    if (expected.comesLater) {
+        LogStatus({"Asynchronous: ", MaskedUrl(options_.mdnDeliveryOption.View()), "\r\n"});
+    } else {
+        LogStatus({"Synchronous\r\n"});
+    }
+    LogStatus({"MDN Signature: ", expected.AsksForSignature() ? "on" : "off"});
+}
+
+// What the body gives from here on also goes to that file.
+int AS2Sender::AttachLog(std::string_view extension) {
+    auto tee = std::make_unique<TeeInputStream>();
+    if (!tee->Attach(outgoing_->body.get(), &log, extension, "", true)) {
+        return ReportFailure(kAs2LogFailed, "Can not init logging stream.");
+    }
+    (void)outgoing_->body.release();
+    outgoing_->body = std::move(tee);
+    return 0;
+}
+
+int AS2Sender::SetUpProtection() {
+    MessageProtection& protection = outgoing_->protection;
+    const ProtectionLayers& layers = outgoing_->layers;
+    // Without a signature, the partner takes the digest that the receipt was asked to have.
+    const std::string_view digest = options_.signatureAlgorithm.View();
+    RETURN_IF_ERROR(protection.SetSigningAlgorithm(
+        layers.sign ? digest : PickMicAlgorithm(outgoing_->expected.mdnOptions, digest)));
+    RETURN_IF_ERROR(protection.SetEncryptionAlgorithm(options_.encryptionAlgorithm.View()));
+    RETURN_IF_ERROR(protection.oaepHash.AssignString(options_.oaepHash));
+    RETURN_IF_ERROR(protection.oaepMaskHash.AssignString(options_.oaepMaskHash));
+    RETURN_IF_ERROR(protection.oaepParams.AssignString(options_.oaepParams));
+    protection.usePss = options_.usePss != 0;
+    protection.useOaep = options_.useOaep != 0;
+    protection.binarySignature = options_.binarySignature != 0;
+    if (layers.sign) {
+        const CertificateSlot& signer = signingCert.HasCertificate() ? signingCert : profileSigner_;
+        RETURN_IF_ERROR(ReportResultOf(*this, protection,
+                                       protection.LoadSignerCertificate(signer.Selection())));
+    }
+    for (int index = 0; layers.encrypt && index < std::max(recipients.Count(), 1); ++index) {
+        RETURN_IF_ERROR(AddRecipient(protection.recipientCerts, index));
+    }
+    return 0;
+}
+
+int AS2Sender::AddRecipient(CertificateList& list, int index) {
+    return ReportResultOf(*this, list,
+                          recipients.Count() > 0 ? recipients.AddTo(list, index)
+                                                 : list.Add(profileRecipient_.Selection()));
+}
+
+int AS2Sender::Protect(const OutgoingContent& content) {
+    Outgoing& message = *outgoing_;
+    const ProtectionLayers& layers = message.layers;
+    // The MIC of a plain message covers its content alone, before any base64.
+    const bool isPlain = !layers.sign && !layers.compress && !layers.encrypt;
+    const int code = message.protection.ProtectMessage(
+        std::move(message.body), layers, isPlain ? "" : content.InnerHeaders(), message.body);
+    RETURN_IF_ERROR(ReportResultOf(*this, message.protection, code));
+    if (!isPlain) {
+        return AppendAsHttpHeaders(message.protection.EntityHeaders().View(), message.headers);
+    }
+    message.headers += content.PlainHeaders(layers.base64);
+    if (layers.base64) {
+        auto encoder = std::make_unique<CodecInputStream>(MakeBodyEncoder);
+        encoder->SetSource(message.body.release());
+        message.body = std::move(encoder);
+    }
+    return 0;
+}
+
+int AS2Sender::SpoolRequest(std::string_view folder) {
+    Outgoing& message = *outgoing_;
+    RETURN_IF_ERROR(message.spool.Create(folder));
+    int own = 0;
+    const int code = ForEachBlock(*message.body, [&](std::string_view block) {
+        own = CheckInterrupted();
+        return own = own != 0 ? own : message.spool.Append(block);
+    });
+    RETURN_IF_ERROR(own != 0 ? own : ReportResultOf(*this, *message.body, code));
+
+    const MicHashStream& hashed = *message.protection.MicStream();
+    ByteString digest;
+    RETURN_IF_ERROR(hashed.GetDigestBase64(digest));
+    ReceiptExpectation& expected = message.expected;
+    expected.mic = {std::string(digest.View()), hashed.Algorithm()};
+    message.body.reset();
+    mic_ = expected.mic;
+    if (!message.layers.sign && (!expected.isRequested || expected.mdnOptions.empty())) {
+        mic_.algorithm = MicAlgorithm::None;  // nobody has agreed on one
+    }
+    return expected.comesLater && !options_.asyncMdnInfoDir.IsEmpty() ? WriteVerificationFile() : 0;
+}
+
+// Before the post: the receipt may come before the reply does.
+int AS2Sender::WriteVerificationFile() {
+    const ReceiptExpectation& expected = outgoing_->expected;
+    VerificationData data;
+    RETURN_IF_ERROR(data.mic.Assign(expected.mic.Format()));
+    RETURN_IF_ERROR(data.mdnOptions.Assign(expected.mdnOptions));
+    RETURN_IF_ERROR(data.customData.AssignString(customData_));
+    RETURN_IF_ERROR(NameVerificationFile(*expected.messageId));
+    return data.WriteFile(options_.asyncMdnInfoDir.View(), encodedMessageId_.View(), *this);
+}
+
+int AS2Sender::NameVerificationFile(std::string_view id) {
+    return hashLogNames_ ? HashLogName(id, encodedMessageId_) : encodedMessageId_.Assign(id);
+}
+
+int AS2Sender::CheckInterrupted() {
+    return isInterrupted_ || !IsAlive() ? ReportFailure(kInterrupted) : 0;
+}

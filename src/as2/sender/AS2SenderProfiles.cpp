@@ -1,0 +1,152 @@
+// Profiles, and the values that they set for one partner and put back for the next.
+#include <algorithm>
+
+#include "as2/sender/AS2Sender.h"
+#include "as2/sender/VerificationData.h"
+#include "runtime/io/FileHelpers.h"
+
+int AS2Sender::LoadProfile(const char* text) {
+    ProfileStore profile;
+    RETURN_IF_ERROR(ReportResultOf(*this, profile, profile.SetProfileAggregate(text)));
+    SecretString& kept = profile.Name() == ProfileStore::kSelf ? ownProfile_ : partnerProfile_;
+    RETURN_IF_ERROR(kept.Replace(ViewOf(text)));
+    return ownProfile_.IsEmpty() || partnerProfile_.IsEmpty() ? 0 : ApplyProfiles();
+}
+
+int AS2Sender::ApplyProfiles() {
+    RETURN_IF_ERROR(PutBackPartner());
+    PartnerPlan plan(*this);
+    RETURN_IF_ERROR(plan.Make(ownProfile_.Data(), partnerProfile_.Data(), !mdnTo.IsEmpty()));
+    RETURN_IF_ERROR(ApplyCertificates(plan));
+    for (const auto& [value, text] : plan.values) {
+        RETURN_IF_ERROR(SetForPartner(value, text));
+    }
+    return 0;
+}
+
+int AS2Sender::ApplyCertificates(const PartnerPlan& plan) {
+    if (plan.tlsClient != nullptr) {
+        RETURN_IF_ERROR(SetStoreTypeChecked(static_cast<int>(plan.tlsClient->GetCertStoreType())));
+        RETURN_IF_ERROR(Certificates().CopyFrom(plan.tlsClient->Store()));
+    }
+    const auto take = [&](CertificateSlot& slot, const CertManager* certificate) {
+        return certificate == nullptr
+                   ? 0
+                   : ReportResultOf(*this, slot, slot.TakeFromProfile(*certificate));
+    };
+    RETURN_IF_ERROR(take(profileRecipient_, plan.recipient));
+    RETURN_IF_ERROR(take(profileSigner_, plan.signer));
+    RETURN_IF_ERROR(
+        take(options_.receiptSignerCertType == 1 ? secondReceiptSigner_ : receiptSignerCert,
+             plan.receiptSigner));
+    if (plan.tlsServer == nullptr) {
+        return 0;
+    }
+    ByteString der;
+    RETURN_IF_ERROR(plan.tlsServer->Store().GetEncodedDer(der));
+    return SetForPartner(AcceptedServerCertSlot(), der.View());
+}
+
+int AS2Sender::PutBackPartner() {
+    for (CertificateSlot* slot :
+         {&profileSigner_, &profileRecipient_, &receiptSignerCert, &secondReceiptSigner_}) {
+        slot->DropProfile();
+    }
+    int result = 0;
+    for (const auto& [value, text] : std::exchange(beforePartner_, {})) {
+        const int code = WriteValue(value, text);
+        result = code != 0 ? code : result;
+    }
+    return result;
+}
+
+int AS2Sender::SetForPartner(PartnerValue value, std::string_view text) {
+    beforePartner_.try_emplace(value, ReadValue(value));
+    return WriteValue(value, text);
+}
+
+PartnerValue AS2Sender::AcceptedServerCertSlot() const {
+    return sslAcceptServerCertType_ == 1 ? PartnerValue::SecondAcceptedServerCert
+                                         : PartnerValue::AcceptedServerCert;
+}
+
+// Null for those that are no plain field.
+ByteString* AS2Sender::TextOf(PartnerValue value) {
+    using enum PartnerValue;
+    const std::pair<PartnerValue, ByteString*> fields[] = {
+        {As2From, &as2From},
+        {As2To, &as2To},
+        {LogDirectory, &log.directoryTemplate},
+        {MdnTo, &mdnTo},
+        {MdnOptions, &options_.mdnOptions},
+        {MdnDeliveryOption, &options_.mdnDeliveryOption},
+        {EncryptionAlgorithm, &options_.encryptionAlgorithm},
+        {AsyncMdnInfoDir, &options_.asyncMdnInfoDir}};
+    const auto* found =
+        std::ranges::find_if(fields, [&](const auto& field) { return field.first == value; });
+    return found == std::end(fields) ? nullptr : found->second;
+}
+
+std::string AS2Sender::ReadValue(PartnerValue value) {
+    switch (value) {
+        case PartnerValue::CompressionFormat:
+            return std::to_string(compressionFormat);
+        case PartnerValue::Url:
+            return GetUrl();
+        case PartnerValue::AcceptedServerCert:
+            return Tls().acceptedCertificate;
+        case PartnerValue::SecondAcceptedServerCert:
+            return secondAcceptedServerCert_;
+        default:
+            return std::string(TextOf(value)->View());
+    }
+}
+
+int AS2Sender::WriteValue(PartnerValue value, std::string_view text) {
+    switch (value) {
+        case PartnerValue::CompressionFormat:
+            compressionFormat = StrToInt(std::string(text).c_str());
+            return 0;
+        case PartnerValue::Url:
+            return SetUrl(text);
+        case PartnerValue::AcceptedServerCert:
+            Tls().acceptedCertificate = text;
+            return 0;
+        case PartnerValue::SecondAcceptedServerCert:
+            secondAcceptedServerCert_ = text;
+            return 0;
+        case PartnerValue::MdnOptions:
+            return SetMdnOptions(text);
+        case PartnerValue::AsyncMdnInfoDir:
+            return SetAsyncMdnInfoDir(text);
+        default:
+            return TextOf(value)->Assign(text);
+    }
+}
+
+// The bare name of a digest asks for a signed receipt with it.
+int AS2Sender::SetMdnOptions(std::string_view text) {
+    const std::string_view name = EqualsNoCase(text, "sha-1") ? "sha1" : text;
+    for (const DigestRow& digest : AllDigests()) {
+        if (EqualsNoCase(name, digest.micName)) {
+            return options_.mdnOptions.Assign(kSignedReceiptOptions + std::string(digest.micName));
+        }
+    }
+    return options_.mdnOptions.Assign(text);
+}
+
+int AS2Sender::SetAsyncMdnInfoDir(std::string_view path) {
+    ByteString folder;
+    if (!path.empty()) {
+        RETURN_IF_ERROR(GetFullPath(path, folder));
+        RETURN_IF_ERROR(folder.Append(folder.EndsWith("/") || folder.EndsWith("\\") ? "" : "/"));
+    }
+    options_.asyncMdnInfoDir = std::move(folder);
+    const std::string_view stored = options_.asyncMdnInfoDir.View();
+    const auto number =
+        static_cast<std::uint32_t>(stored.empty() ? 0 : CreateDirectoryTree(stored));
+    return number == 0
+               ? 0
+               : ReportFailure(kVerificationFileFailed, {"Cannot create directory \"", stored,
+                                                         "\": ", DescribeSystemError(number)});
+}

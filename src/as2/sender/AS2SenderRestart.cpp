@@ -1,0 +1,106 @@
+// Posts that can go on where they were cut.
+#include <algorithm>
+
+#include "as2/sender/AS2Sender.h"
+#include "as2/sender/RequestHeaders.h"
+#include "as2/sender/RestartSet.h"
+#include "mime/headers/HeaderFields.h"
+#include "runtime/io/FileHelpers.h"
+
+int AS2Sender::RunRestartable() {
+    RETURN_IF_ERROR(etag.IsEmpty() ? StoreRestartSet() : ResumeRestartSet());
+    return RunRequest(HttpAction::Head, outgoing_->headers, &AS2Sender::PostRest);
+}
+
+int AS2Sender::StoreRestartSet() {
+    const std::string folder(restartDirectory.View());
+    if (const auto number = folder.empty()
+                                ? platform::kPathNotFound
+                                : static_cast<std::uint32_t>(CreateDirectoryTree(folder))) {
+        return ReportFailure(
+            static_cast<int>(number),
+            {"Cannot create restart directory \"", folder, "\": ", DescribeSystemError(number)});
+    }
+    RETURN_IF_ERROR(BuildRequest(CemKind::None, false));
+    RETURN_IF_ERROR(SpoolRequest(folder));
+
+    Outgoing& message = *outgoing_;
+    VerificationData info;
+    RETURN_IF_ERROR(info.messageId.Assign(*message.expected.messageId));
+    RETURN_IF_ERROR(info.mdnTo.Assign(message.mdnTo));
+    RETURN_IF_ERROR(info.mic.Assign(mic_.Format()));
+    RETURN_IF_ERROR(info.mdnOptions.Assign(message.expected.mdnOptions));
+    RETURN_IF_ERROR(info.customData.AssignString(customData_));
+    RETURN_IF_ERROR(MakeEtag(as2To.View(), mic_.digest, etag));
+    const std::string name(etag.View());
+    RETURN_IF_ERROR(
+        RestartSet(folder, name, *this).Store(GetUrl(), message.headers, info, message.spool));
+    WriteLog(LogCategory::Etag, ".etag", {name});
+
+    message.headers.insert(0, "Etag: \"" + name + "\"\r\n");
+    // What the partner holds under this Etag has another signing time, or another content key.
+    message.mustStartAtZero = message.layers.sign || message.layers.encrypt;
+    return 0;
+}
+
+int AS2Sender::ResumeRestartSet() {
+    const std::string name(etag.View());
+    RETURN_IF_ERROR(CheckHeader("Etag", name, *this));
+    const RestartSet set(restartDirectory.View(), name, *this);
+    RETURN_IF_ERROR(RestoreFromSet(set));
+    RETURN_IF_ERROR(CreateLog());
+    if (IsEmptyStr(GetUrl())) {
+        SecretString url;
+        RETURN_IF_ERROR(set.ReadUrl(url));
+        RETURN_IF_ERROR(SetForPartner(PartnerValue::Url, url.View()));
+    }
+    outgoing_->headers.insert(0, "Etag: \"" + name + "\"\r\n");
+    return 0;
+}
+
+// The receipt is checked against what the stored request asks for, and the properties show that.
+int AS2Sender::RestoreFromSet(const RestartSet& set) {
+    Outgoing& message = *outgoing_;
+    VerificationData info;
+    ByteString headers, delivery;
+    RETURN_IF_ERROR(set.ReadInfo(info));
+    RETURN_IF_ERROR(set.ReadHeaders(headers));
+    RETURN_IF_ERROR(set.OpenBody(message.spool));
+    RETURN_IF_ERROR(GetHeaderParameter(headers.View(), "Receipt-Delivery-Option", delivery));
+    message.headers = headers.View();
+
+    RETURN_IF_ERROR(info.customData.IsEmpty() ? 0 : customData_.AssignString(info.customData));
+    if (ObjectBase unheard; mic_.Parse(info.mic.View(), unheard) != 0) {
+        mic_.digest = info.mic.View();  // no receipt was to repeat it, so it has no algorithm
+    }
+    RETURN_IF_ERROR(SetForPartner(PartnerValue::MdnOptions, info.mdnOptions.View()));
+    RETURN_IF_ERROR(SetForPartner(PartnerValue::MdnTo, info.mdnTo.View()));
+    RETURN_IF_ERROR(SetForPartner(PartnerValue::MdnDeliveryOption, delivery.View()));
+    RETURN_IF_ERROR(messageId.AssignString(info.messageId));
+    isIdSpent_ = isExpectedIdOfPost_ = true;
+    expectedId_ = messageId.View();
+    message.expected = CurrentExpectation();
+    return 0;
+}
+
+// The partner has answered HEAD with the number of bytes that it holds.
+int AS2Sender::PostRest(int code) {
+    RETURN_IF_ERROR(code);
+    Outgoing& message = *outgoing_;
+    const std::int64_t total = message.spool.GetLength();
+    const std::int64_t last = std::max<std::int64_t>(total - 1, 0);
+    const std::string held(Trimmed(Response().FindValue("Content-Length")));
+    const std::int64_t start =
+        message.mustStartAtZero ? 0 : std::clamp<std::int64_t>(StrToInt64(held.c_str()), 0, last);
+    message.spool.Seek(start, SEEK_SET);
+    message.headers.insert(0, "Content-Range: bytes " + std::to_string(start) + "-" +
+                                  std::to_string(last) + "/" + std::to_string(total) + "\r\n");
+    if (IsLogOptionOn(LogCategory::Request)) {
+        LogRequestHeaders(message.headers);
+        RETURN_IF_ERROR(message.spool.ForEachBlock([&](std::string_view block) {
+            log.Write(".req", block);
+            return CheckInterrupted();
+        }));
+    }
+    return PostRequest();
+}

@@ -1,0 +1,55 @@
+// Those for whom a message is encrypted, as the host names them. Each message loads them anew.
+#pragma once
+
+#include <algorithm>
+#include <deque>
+
+#include "mime/cms/CertificateList.h"
+
+class RecipientList : public ObjectBase {
+public:
+    static constexpr int kMostRecipients = 128;
+
+    struct Recipient {
+        SecretString encoded, store, password, subject;
+        StoreType type = StoreType::User;
+    };
+
+    int Count() const { return static_cast<int>(recipients_.size()); }
+    void SetCount(int count) {
+        recipients_.resize(static_cast<std::size_t>(std::clamp(count, 0, kMostRecipients)));
+    }
+    // The list has the text of a failure.
+    [[nodiscard]] int AddTo(CertificateList& list, int index) const {
+        const Recipient& one = At(index);
+        return list.Add(CertificateDescription{one.store.View(), one.type, one.password.View(),
+                                               one.subject.View(), one.encoded.View()});
+    }
+
+    // --- The properties; their rows check the index. ---
+    template <auto kField>
+    int GetBytes(int index, std::string_view& bytes) const {
+        bytes = (At(index).*kField).View();
+        return 0;
+    }
+    template <auto kField>
+    [[nodiscard]] int SetBytes(int index, std::string_view bytes) {
+        return (At(index).*kField).Replace(bytes);
+    }
+    template <auto kField>
+    const char* GetText(int index) const {
+        return (At(index).*kField).Data();
+    }
+    template <auto kField>
+    [[nodiscard]] int SetText(int index, const char* text) {
+        return SetBytes<kField>(index, ViewOf(text));
+    }
+    StoreType GetStoreType(int index) const { return At(index).type; }
+    void SetStoreType(int index, StoreType type) { At(index).type = type; }
+
+private:
+    const Recipient& At(int index) const { return recipients_[static_cast<std::size_t>(index)]; }
+    Recipient& At(int index) { return recipients_[static_cast<std::size_t>(index)]; }
+
+    std::deque<Recipient> recipients_;
+};

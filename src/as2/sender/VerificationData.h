@@ -1,0 +1,26 @@
+// What a sender keeps on the disk to check a receipt later, maybe in another process: in a file for
+// each message whose receipt is to come by itself, and in the ".info" of a restart set.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "runtime/ObjectBase.h"
+
+inline constexpr int kVerificationFileFailed = 614;
+
+struct VerificationData {
+    // The name is the message's id or its hash, and may be any text. The folder ends with a
+    // separator. Failures leave their text with the owner.
+    [[nodiscard]] int WriteFile(std::string_view folder, std::string_view name,
+                                ObjectBase& owner) const;
+    [[nodiscard]] int ReadFile(std::string_view folder, std::string_view name, ObjectBase& owner);
+
+    std::string FormatRestartInfo() const;
+    [[nodiscard]] bool ParseRestartInfo(const ByteString& text);
+
+    ByteString messageId, mdnTo;  // only in a restart set
+    ByteString mic;               // as ContentMic formats it
+    ByteString mdnOptions;
+    ByteString customData;
+};

@@ -1,0 +1,122 @@
+#include "as2/sender/SenderHost.h"
+
+#define MANAGER(name) QUORVELEDI_AS2PROFILEMGR_##name
+
+namespace {
+
+class ProfilesTest : public SenderTest {
+protected:
+    static std::string Field(const std::string& name, const std::string& value) {
+        return "<" + name + ">" + value + "</" + name + ">";
+    }
+    static std::string Own(const std::string& more = "") {
+        return Field("MyInfo", Field("Organization", "us") +
+                                   Field("SigningCert", partner::KeyFile("us.pem")) + more);
+    }
+    static std::string Partner(const std::string& name, const std::string& more) {
+        return Field("PartnerInfo", Field("Organization", name) + more);
+    }
+    static std::string Certificate(const std::string& role, const std::string& name) {
+        return Field(role + "Cert", partner::KeyFile(name + ".crt"));
+    }
+    std::string Load(const std::string& text) { return sender_.Do(SENDER(DO_LOAD_PROFILE), text); }
+
+    SenderHost sender_;
+};
+
+TEST_F(ProfilesTest, OneInstanceServesPartnersInTurn) {
+    const std::string asks = Field("RequestMDN", "true");
+    const std::string first = Partner(
+        "partner", asks + Certificate("Encryption", "partner") + Field("OptionSign", "true") +
+                       Field("OptionEncrypt", "true") + Field("OptionCompress", "true") +
+                       Field("RequestMDNSigned", "false") +
+                       Field("Url", partner_.Url({}, "/first")) + Field("DataDir", folder_.Path()));
+    const std::string second = Partner("other", asks + Certificate("Signing", "stranger"));
+    sender_.Set(SENDER(URL), partner_.Url({"signer=stranger"}, "/host"));
+    ASSERT_EQ(Load(first), "0");
+    EXPECT_EQ(sender_.Text(SENDER(AS2_TO)), "");
+    ASSERT_EQ(Load(Own()), "0");
+    ASSERT_EQ(sender_.Post(), "0");
+    partner::Message seen = partner_.Request();
+    EXPECT_EQ(seen["path"] + " " + seen["layers"], "/first sign,compress,encrypt");
+    EXPECT_TRUE(Has(seen.headers, "Disposition-Notification-To: as2@example.invalid\r\nM"));
+    EXPECT_TRUE(sender_.Text(SENDER(LOG_FILE)).starts_with(folder_.At("partner/Logs/Sent/")));
+    EXPECT_EQ(sender_.Text(SENDER(ASYNC_MDN_INFO_DIR)), folder_.At("partner/PendingInfo/"));
+
+    ASSERT_EQ(Load(second), "0");
+    ASSERT_EQ(sender_.Post(), "0");
+    seen = partner_.Request();
+    EXPECT_EQ(seen["path"] + " " + seen["to"] + " " + seen["layers"], "/host other ");
+    EXPECT_TRUE(Has(seen.headers, "signed-receipt-protocol"));
+    EXPECT_EQ(sender_.Text(SENDER(LOG_FILE)) + sender_.Text(SENDER(ASYNC_MDN_INFO_DIR)), "");
+
+    // The second partner's key is worth nothing for the first; what the host has written stays.
+    ASSERT_EQ(Load(first), "0");
+    sender_.SetNumber(SENDER(COMPRESSION_FORMAT), 1);
+    sender_.Set(SENDER(URL), partner_.Url({"signer=stranger"}));
+    EXPECT_EQ(sender_.Call(SENDER(DO_POST)), 532);
+    ASSERT_EQ(Load(second), "0");
+    ASSERT_EQ(sender_.Post(), "0");
+    EXPECT_EQ(partner_.Request()["layers"], "compress");
+}
+
+TEST_F(ProfilesTest, AProfileWithAGapLeavesNoPartner) {
+    const std::string known = Certificate("Signing", "partner");
+    const struct {
+        std::string own, fields, text;
+    } kCases[] = {
+        {Own(), "", "Requesting signed MDN, but partner's signing cert unknown."},
+        {Own(), known + Field("OptionEncrypt", "true"), "Encryption preferred, but"},
+        {Own(), known + Field("RequestMDN", "1") + Field("RequestMDNSynchronous", "0"),
+         "Async MDN"},
+        {"<MyInfo/>", known + Field("OptionSign", "true"), "Preference to sign outgoing data"},
+        {Own(Certificate("SSL", "us")), known,
+         "SSL cert specified, but SSL cert password omitted."},
+        // The encryption certificate does not stand in for one that is broken.
+        {Own(), Certificate("Signing", "none") + Certificate("Encryption", "partner"), ""},
+    };
+    for (const auto& c : kCases) {
+        Load(Own());
+        ASSERT_EQ(Load(Partner("good", known)), "0");
+        Load(c.own);
+        EXPECT_EQ(Load(Partner("bad", c.fields)).substr(0, 4 + c.text.size()), "618 " + c.text);
+        EXPECT_EQ(sender_.Text(SENDER(AS2_TO)) + sender_.Text(SENDER(RECEIPT_SIGNER_CERT_SUBJECT)),
+                  "");
+    }
+    EXPECT_EQ(sender_.Call(SENDER(DO_LOAD_PROFILE), "<Other/>"), 607);
+}
+
+TEST_F(ProfilesTest, TheExampleSignsWithPfxBytesFromASavedProfile) {
+    const std::string pfx = peers::Run({{"openssl", "pkcs12", "-export", "-passout", "pass:hunter2",
+                                         "-in", partner::KeyFile("us.pem")}})
+                                .output;
+    ComponentHost own(EXPORTS_OF(AS2ProfileMgr));
+    own.Set(MANAGER(DATA_DIR), folder_.At("data"));
+    own.Set(MANAGER(ORGANIZATION), "us");
+    own.SetBytes(MANAGER(SIGNING_CERT_STORE), pfx);
+    own.SetNumber(MANAGER(SIGNING_CERT_STORE_TYPE), 3);
+    own.Set(MANAGER(SIGNING_CERT_STORE_PASSWORD), "hunter2");
+    ASSERT_EQ(own.Call(MANAGER(DO_SAVE_PROFILE), "self"), 0);
+
+    ComponentHost other(EXPORTS_OF(AS2ProfileMgr));
+    other.Set(MANAGER(DATA_DIR), folder_.At("data"));
+    other.SetBytes(MANAGER(ENCRYPTION_CERT_STORE), partner::KeyFile("partner.crt"));
+    other.SetNumber(MANAGER(ENCRYPTION_CERT_STORE_TYPE), SenderHost::kPemFile);
+    for (const int flag : {MANAGER(OPTION_SIGN), MANAGER(OPTION_ENCRYPT), MANAGER(REQUEST_MDN)}) {
+        other.SetNumber(flag, 1);
+    }
+    const auto send = [&](const partner::Options& options) {
+        other.Set(MANAGER(URL), partner_.Url(options));
+        EXPECT_EQ(other.Call(MANAGER(DO_SAVE_PROFILE), "partner"), 0);
+        return peers::Run({{AS2_SEND, folder_.At("data"), "partner", folder_.Put("order", "ISA")}});
+    };
+    peers::Result result = send({});
+    EXPECT_EQ(result.exitCode, 0) << result.errors;
+    EXPECT_TRUE(Has(result.output, "verified: signed by CN=partner")) << result.output;
+    EXPECT_EQ(partner_.Request()["layers"] + " " + partner_.Part(), "sign,encrypt ISA");
+    result = send({"signer=twin"});
+    EXPECT_EQ(result.exitCode, 1);
+    EXPECT_TRUE(Has(result.errors, "error 532"));
+}
+
+}  // namespace

@@ -1,0 +1,111 @@
+// Our sender and our receiver with each other, for what no other peer speaks.
+#include <mutex>
+
+#include "as2/receiver/ReceiverHost.h"
+#include "as2/sender/SenderHost.h"
+#include "peers/ScriptedPeer.h"
+
+namespace {
+
+class RoundTripTest : public testing::Test {
+protected:
+    RoundTripTest() {
+        receiver_.Select(RECEIVER(CERT_STORE), "partner.pem");
+        receiver_.Select(RECEIVER(SIGNER_CERT_STORE), "us.crt");
+        sender_.Set(SENDER(URL), "http://127.0.0.1:" + std::to_string(server_.Port()));
+    }
+
+    // HEAD is answered with the size of the restart file.
+    void Serve(peers::ScriptedPeer::Connection& connection) {
+        const std::lock_guard lock(turn_);
+        const std::string head = connection.ReadThrough("\r\n\r\n");
+        if (head.starts_with("HEAD")) {
+            const Files held = FilesIn(receiver_.folder.At("restart"));
+            const std::size_t size = held.empty() ? 0 : held.begin()->second.size();
+            return connection.Send("HTTP/1.1 200 OK\r\nContent-Length: " + std::to_string(size) +
+                                   "\r\n\r\n");
+        }
+        const std::size_t length = std::stoul(head.substr(head.find("Content-Length:") + 15));
+        received_ = std::min(length, most_);
+        receiver_.Process(head + connection.Read(length).substr(0, received_));
+        const partner::Message receipt = receiver_.Receipt();
+        connection.Send("HTTP/1.1 200 OK\r\nContent-Length: " +
+                        std::to_string(receipt.body.size()) + "\r\n" + receipt.Whole());
+    }
+    // The receiver is the test's again afterwards.
+    std::string Do(int method, const std::string& argument = "") {
+        mine_.unlock();
+        const std::string result = sender_.Do(method, argument);
+        mine_.lock();
+        return result;
+    }
+
+    std::mutex turn_;
+    ReceiverHost receiver_;
+    std::size_t most_ = SIZE_MAX, received_ = 0;
+    const peers::ScriptedPeer server_{{.onConnection = [this](auto& c) { Serve(c); }}};
+    std::unique_lock<std::mutex> mine_{turn_};
+    SenderHost sender_{""};
+};
+
+TEST_F(RoundTripTest, BothSidesAgreeOnTheMicOfEveryMix) {
+    for (const char* layers : {"", "compress", "encrypt", "sign,compress,encrypt"}) {
+        for (const int attachments : {0, 1}) {
+            for (const char* base64 : {"ApplyB64Encoding=0", "ApplyB64Encoding=1"}) {
+                sender_.Protect(layers);
+                sender_.Config(base64);
+                sender_.SetNumber(SENDER(ATTACHMENT_COUNT), attachments);
+                sender_.SetBytes(SENDER(ATTACHMENT_DATA), "\n");
+                EXPECT_EQ(Do(SENDER(DO_POST)), "0") << layers << attachments << base64;
+                EXPECT_EQ(receiver_.Bytes(RECEIVER(EDI_DATA)), "ISA*00~");
+                EXPECT_EQ(receiver_.Number(RECEIVER(ATTACHMENT_COUNT)), attachments);
+            }
+        }
+    }
+}
+
+TEST_F(RoundTripTest, ACutPostIsRefusedAndThenCompleted) {
+    const TempFolder sets;
+    const std::string payload = Noise(50000);
+    receiver_.Set(RECEIVER(RESTART_DIRECTORY), receiver_.folder.At("restart"));
+    sender_.Set(SENDER(RESTART_DIRECTORY), sets.Path());
+    sender_.SetBytes(SENDER(EDI_DATA), payload);
+    most_ = 30000;
+    EXPECT_EQ(Do(SENDER(DO_POST)), "613 MDN Error: Could not verify content integrity.");
+    EXPECT_EQ(Do(SENDER(DO_POST_RESTARTABLE)), "0");
+    EXPECT_EQ(received_, 20000u);
+    EXPECT_TRUE(receiver_.Stored() == (Files{{"rfc1767.edi", payload}}));
+}
+
+TEST_F(RoundTripTest, ACertificateExchangeGoesRound) {
+    const TempFolder certificates;
+    receiver_.Config("CEMCertDir=" + certificates.Path());
+    sender_.Protect("sign,encrypt");
+    sender_.SetNumber(SENDER(CEM_DETAIL_COUNT), 1);
+    sender_.SetBytes(SENDER(CEM_DETAIL_CERT_STORE), partner::KeyFile("second.crt"));
+    sender_.SetNumber(SENDER(CEM_DETAIL_CERT_STORE_TYPE), SenderHost::kPemFile);
+    sender_.Set(SENDER(CEM_DETAIL_CERT_SUBJECT), "*");
+    sender_.Set(SENDER(CEM_DETAIL_RESPONSE_URL), "http://us/?a&b");
+    ASSERT_EQ(Do(SENDER(DO_SEND_CEM_REQUEST), "7"), "0");
+    EXPECT_EQ(receiver_.Config("RequestType") + receiver_.Config("CEMRequestId"), "17");
+    EXPECT_EQ(receiver_.Text(RECEIVER(CEM_DETAIL_RESPONSE_URL)), "http://us/?a&b");
+    EXPECT_EQ(
+        peers::Run({{"openssl", "x509", "-in", receiver_.Bytes(RECEIVER(CEM_DETAIL_CERT_STORE))}})
+            .output,
+        ReadFile(partner::KeyFile("second.crt")));
+
+    sender_.SetNumber(SENDER(CEM_DETAIL_COUNT), 0);
+    sender_.SetNumber(SENDER(CEM_DETAIL_COUNT), 1);
+    sender_.Set(SENDER(CEM_DETAIL_CERT_ISSUER), receiver_.Text(RECEIVER(CEM_DETAIL_CERT_ISSUER)));
+    sender_.Set(SENDER(CEM_DETAIL_CERT_SERIAL_NUMBER),
+                receiver_.Text(RECEIVER(CEM_DETAIL_CERT_SERIAL_NUMBER)));
+    sender_.SetNumber(SENDER(CEM_DETAIL_ACCEPTED), 1);
+    ASSERT_EQ(Do(SENDER(DO_SEND_CEM_RESPONSE), "7"), "0");
+    EXPECT_EQ(receiver_.Config("RequestType"), "2");
+    EXPECT_EQ(receiver_.Number(RECEIVER(CEM_DETAIL_COUNT)), 1);
+    EXPECT_EQ(receiver_.Number(RECEIVER(CEM_DETAIL_ACCEPTED)), 1);
+    EXPECT_EQ(receiver_.Text(RECEIVER(CEM_DETAIL_CERT_SERIAL_NUMBER)), "4098");
+    EXPECT_TRUE(receiver_.Stored().empty());
+}
+
+}  // namespace

@@ -1,0 +1,36 @@
+// Any bytes as a receipt with its headers. Whatever passes as the partner's says what he signed.
+#include <string>
+
+#include "as2/sender/ReceiptCheck.h"
+
+extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
+    static CertificateList partner;
+    if (partner.IsEmpty() && partner.Add({.store = TEST_DATA "/as2/keys/partner.crt",
+                                          .type = StoreType::PemFile,
+                                          .subject = "*"}) != 0) {
+        std::abort();
+    }
+    const std::string whole(data, data + size);
+    const std::size_t end = std::min(whole.find("\r\n\r\n"), whole.size());
+    ReceiptRecord receipt;
+    if (receipt.Load(whole.substr(0, end), whole.substr(std::min(end + 4, whole.size()))) != 0) {
+        return 0;
+    }
+    ObjectBase owner;
+    const SenderOptions options;
+    ReceiptCheck check(receipt, options, owner);
+    ByteString signer;
+    if (receipt.isSigned &&
+        (check.CheckProtocol() != 0 || check.VerifySignature(partner, false, signer) != 0)) {
+        return 0;
+    }
+    const int code = check.Judge({.isRequested = true,
+                                  .mdnOptions = receipt.isSigned ? options.mdnOptions.Data() : "",
+                                  .mic = {"abc=", MicAlgorithm::Sha256},
+                                  .messageId = "1@us"});
+    // Every seed that the partner has signed is a refusal, or has another MIC.
+    if (receipt.isSigned && code == 0) {
+        std::abort();
+    }
+    return 0;
+}
