@@ -412,7 +412,9 @@ void TcpSocket::CloseAfterPeer() {
         return FailProxy(kFirewallGone, kFirewallGone);
     }
     int code = link_.closeCode;
-    if (!link_.endedByTls) {
+    if (link_.endedByTls) {
+        ReportFailure(code, link_.closeText);
+    } else {
         const std::uint64_t serial = serial_;
         if (tls_ != nullptr) {
             link_.receiving = true;  // the channel's events must not come back here

@@ -252,6 +252,7 @@ private:
         bool endedByTls = false;
         Notice notice = Notice::None;
         int closeCode = 0;
+        std::string closeText;  // of TLS; the handlers before the close may change the error text
         std::size_t lastSendCount = 0;
     };
 

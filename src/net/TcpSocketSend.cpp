@@ -101,11 +101,11 @@ int TcpSocket::SendThroughTls(Pieces pieces, std::size_t& sent) {
             return ReportSocketError(platform::kNotConnected);
         }
         if (code != 0) {
-            FlushOutput();
             if (code != kWouldBlock) {
                 EndByTls(code);
                 Post(platform::Event::Read);
             }
+            FlushOutput();
             return code;
         }
         sent += bytes.size();

@@ -23,6 +23,9 @@ int TcpSocket::CreateTlsChannel(TlsRole role, TlsCallbackAdapter& adapter,
         return ReportFailure(code, refusal.text);
     }
     RETURN_IF_ERROR(PrepareTls(role));
+    if (role == TlsRole::Client) {
+        GetTlsState().AdoptTrust(Tls());
+    }
     channel = GetTlsState().CreateChannel(adapter, {.role = role,
                                                     .settings = Tls(),
                                                     .selection = Certificates(),
@@ -113,6 +116,7 @@ void TcpSocket::ReceiveRecords(std::span<char> bytes) {
 void TcpSocket::EndByTls(int code) {
     link_.inputEnded = link_.endedByTls = true;
     link_.closeCode = code;
+    link_.closeText = LastErrorText();
 }
 
 void TcpSocket::SendCloseNotify() {

@@ -20,6 +20,8 @@ inline constexpr int kTlsHandshakeFailed = 276;
 // What a channel keeps behind close_notify: far more than one read brings, so that only a peer that
 // goes on talking unheard gets there.
 inline constexpr std::int64_t kMostAfterCloseNotify = 1024 * 1024;
+// More than sending ever queues: a peer that asks for answers and doesn't read them gets there.
+inline constexpr std::size_t kMostQueuedRecords = 4 * OutputQueue::kFull;
 
 enum class TlsRole : std::uint8_t { Client, Server };
 

@@ -92,6 +92,14 @@ int TlsState::AcquireCredentials(TlsRole role, const TlsSettings& settings, Refu
     return code;
 }
 
+void TlsState::AdoptTrust(const TlsSettings& settings) {
+    Trust trust{settings.caCerts, settings.acceptedCertificate, settings.securityFlags};
+    if (trust != trust_) {
+        trust_ = std::move(trust);
+        session_.reset();
+    }
+}
+
 // A session would carry the old identity and the old choice of suite into the next connection.
 void TlsState::Replace(TlsIdentityPtr identity, SspiCredentialsPtr credentials) {
     if (identity != identity_ || credentials != credentials_) {

@@ -35,7 +35,10 @@ public:
     // On the platform path, unless those that are held still match: 270 or 273.
     [[nodiscard]] int AcquireCredentials(TlsRole role, const TlsSettings& settings,
                                          Refusal& refusal);
-    // After those two.
+    // A client's session goes when it was made under other rules of trust: our own engine resumes
+    // without a check.
+    void AdoptTrust(const TlsSettings& settings);
+    // After those.
     std::unique_ptr<TlsChannel> CreateChannel(TlsCallbackAdapter& adapter,
                                               const ChannelSetup& setup) const;
 
@@ -49,6 +52,13 @@ public:
     void KeepSession(TlsSessionPtr session) { session_ = std::move(session); }
 
 private:
+    struct Trust {
+        std::string anchors, acceptedCertificate;
+        std::uint32_t securityFlags = 0;
+
+        bool operator==(const Trust&) const = default;
+    };
+
     void Replace(TlsIdentityPtr identity, SspiCredentialsPtr credentials);
     std::string_view ServerName(std::string_view remoteHost) const {
         return isBorrowed_ ? borrowedServerName_ : remoteHost;
@@ -59,6 +69,7 @@ private:
     TlsIdentityPtr identity_;
     SspiCredentialsPtr credentials_;
     TlsSessionPtr session_;
+    Trust trust_;  // under which the session was made
 
     bool isBorrowed_ = false;
     std::string borrowedServerName_;

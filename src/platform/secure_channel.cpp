@@ -187,7 +187,11 @@ SecureChannel::Step SecureChannel::Conclude(int result, bool wasHandshaking,
     } else if (error != SSL_ERROR_NONE && error != SSL_ERROR_WANT_READ) {
         step.failure = step.failure != 0 ? step.failure : StatusOf(errors.Reason(), wasHandshaking);
         step.reason = errors.ReasonText();
-    } else if (hasPeerFinished_ && !IsHandshaking()) {
+    } else if (hasPeerFinished_ && IsHandshaking()) {
+        // The record of Finished has started another handshake, during which libssl hands out data
+        // under the keys of a peer that the caller has never been shown.
+        step = {.failure = kIllegalMessage};
+    } else if (hasPeerFinished_) {
         hasPeerFinished_ = false;
         isEstablished_ = step.hasCompletedHandshake = true;
     }

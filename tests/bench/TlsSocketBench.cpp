@@ -84,6 +84,9 @@ void PrintMemory(bool isOwnEngine) {
     reader.Init();
     std::printf("%-8s an idle accepted connection %5zu bytes\n", engine,
                 (before - HeapInUse()) / kIdlePairs);
+    before = HeapInUse();
+    clients.clear();
+    std::printf("%-8s an idle client %18zu bytes\n", engine, (before - HeapInUse()) / kIdlePairs);
 }
 
 }  // namespace

@@ -16,7 +16,7 @@ issue() {
     [[ $issuer == "$name" ]] && signer=(-key "$work/$name.key")
     openssl req -new -key "$work/$name.key" -subj "$subject" |
         openssl x509 -req "${signer[@]}" -days "$days" -extfile <(echo "$extension") \
-            -out "$work/$name.crt" 2>/dev/null
+            ${digest:+"-$digest"} -out "$work/$name.crt" 2>/dev/null
 }
 leaf() {
     local name=$1 issuer=$2 days=$3
@@ -42,3 +42,9 @@ leaf ed25519 root 36500 -algorithm ED25519
 leaf ed448 root 36500 -algorithm ED448
 openssl genpkey -quiet -genparam -algorithm DSA -pkeyopt dsa_paramgen_bits:2048 -out "$work/dsa.parameters"
 leaf dsa root 36500 -paramfile "$work/dsa.parameters"
+
+# Unfit twice each: a small key, for clients only; SHA-1, from an issuer that is no CA.
+issue small small /O=small/CN=localhost 36500 extendedKeyUsage=clientAuth \
+    -algorithm RSA -pkeyopt rsa_keygen_bits:1024
+cat "$work/small.key" "$work/small.crt" >small.pem
+digest=sha1 leaf sha1 rsa 36500 -algorithm EC -pkeyopt ec_paramgen_curve:P-256

@@ -5,6 +5,7 @@
 #include <sstream>
 #include <stdexcept>
 
+#include "net/tls/platform/TlsSspi.h"
 #include "pki/keyfiles/Pem.h"
 #include "pki/keyfiles/pkcs/Pkcs8.h"
 
@@ -83,7 +84,16 @@ EngineEnd::EngineEnd(TlsRole role, std::uint32_t protocolMask, std::string_view 
 }
 
 int EngineEnd::Start() {
-    engine = std::make_unique<TlsEngine>(*this, setup);
+    if (usesPlatform) {
+        SspiCredentialsPtr credentials;
+        std::string reason;
+        RETURN_IF_ERROR(AcquireCredentials({setup.role, settings, setup.identity}, credentials,
+                                           failureText, reason));
+        engine =
+            std::make_unique<TlsSspi>(*this, TlsSspiSetup{credentials, settings, setup.serverName});
+    } else {
+        engine = std::make_unique<TlsEngine>(*this, setup);
+    }
     return engine->Start();
 }
 

@@ -1,4 +1,5 @@
-// One end of a TLS connection on our own engine, in memory, with all that it told its owner.
+// One end of a TLS connection, on our own engine or on libssl, in memory, with all that it told its
+// owner.
 #pragma once
 
 #include <functional>
@@ -31,11 +32,12 @@ public:
     // Before Start.
     TlsSettings settings;
     TlsEngineSetup setup;
+    bool usesPlatform = false;  // then it trusts the system's anchors
     std::function<void(const PeerCertificate&, bool& accept)> onCertificate;
     std::function<void(CertificateChoice&)> onChoice;
     std::function<void(std::string_view line)> onLog;
 
-    std::unique_ptr<TlsEngine> engine;
+    std::unique_ptr<TlsChannel> engine;
     std::string log;     // a line feed after each line
     std::string errors;  // "code text" and a line feed for each
     std::string data;
@@ -43,11 +45,14 @@ public:
     std::string failureText;
     int handshakes = 0;
     bool isClosed = false;
+    bool isOutOfMemory = false;  // for SendRecordData
 
     void ReportError(int code, const char* text) override;
     void Log(const char* text) override;
     void VerifyPeerCertificate(const PeerCertificate& certificate, bool& accept) override;
-    int SendRecordData(std::string_view bytes) override { return output_.Append(bytes); }
+    int SendRecordData(std::string_view bytes) override {
+        return isOutOfMemory ? kOutOfMemory.code : output_.Append(bytes);
+    }
     int Fail(int code, const char* text) override;
     void OnHandshakeComplete() override { handshakes++; }
     void DeliverData(std::string_view bytes) override { data.append(bytes); }

@@ -120,6 +120,7 @@ public:
     Lines certificates;  // subject and status
     std::string data;
     bool echoes = true;
+    int echoResult = 0;
     std::optional<bool> verdict;
     std::function<void(int id)> onLog;
 
@@ -146,7 +147,7 @@ private:
     void OnConnectionData(DaemonConnection& connection, std::string_view bytes, bool) override {
         data += bytes;
         if (echoes) {
-            EXPECT_EQ(connection.Send(bytes), 0);
+            EXPECT_EQ(connection.Send(bytes), echoResult);
         }
     }
 };

@@ -245,6 +245,9 @@ TEST(TlsAttackTest, RecordsOutOfPlaceAreRefused) {
          Becoming(Plain(Type::EncryptedExtensions, "\0\0"s)), 276, unexpected, 10},
         {"a plain warning under keys", kMask13, kClient, Type::Finished,
          Before(MakeRecord(ContentType::Alert, "\1\x5A")), 276, unexpected, 10},
+        {"alerts that fill the transcript", kMask13, kServer, Type::Finished,
+         Before(Inner(ContentType::Alert, "\1\1") + Inner(ContentType::Alert, "\1\1")), 276,
+         unexpected, 10},
         {"a record without a type", kMask13, kClient, Type::Finished,
          Before(MakeRecord(ContentType::ApplicationData, "\0\0"s)), 276, unexpected, 10},
         {"an early KeyUpdate", kMask13, kServer, Type::Finished,
@@ -488,6 +491,44 @@ TEST(TlsAttackTest, ARenegotiationMustBeBoundToItsConnection) {
     pair.client.Receive(Plain(Type::HelloRequest, ""));
     EditBody(pair, kClient, Type::ServerHello, FlipLastBit);
     ExpectRefusal(pair, kClient, 276, "HANDSHAKE_FAILURE", 40);
+}
+
+// Data flow on during a renegotiation, and the host would take them for those of the new name.
+TEST(TlsAttackTest, ARenegotiatingClientIsShownOnlyWithItsProof) {
+    for (const bool hasProof : {false, true}) {
+        EnginePair pair(kMask12, "rsa", "rsa");
+        pair.UseNullCipher();
+        ASSERT_TRUE(pair.Connect());
+        // Without an id the client cannot ask to resume.
+        const_cast<TlsSession&>(*pair.client.engine->Session()).id.clear();
+        int shown = 0;
+        pair.server.onCertificate = [&](const PeerCertificate&, bool& accept) {
+            shown++;
+            accept = false;
+        };
+        if (!hasProof) {
+            EditBody(pair, kServer, Type::CertificateVerify, FlipLastBit);
+        }
+        pair.client.Receive(Plain(Type::HelloRequest, ""));
+        pair.Run();
+        EXPECT_EQ(shown, hasProof);
+        EXPECT_EQ(pair.server.failureCode, hasProof ? 280 : 276);
+        EXPECT_EQ(pair.server.handshakes, 1);
+    }
+}
+
+TEST(TlsAttackTest, ARenegotiationThatIsBrokenOffIsNoHandshake) {
+    for (const bool isClose : {false, true}) {
+        EnginePair pair(kMask12);
+        pair.UseNullCipher();
+        ASSERT_TRUE(pair.Connect());
+        ASSERT_EQ(pair.client.Receive(Plain(Type::HelloRequest, "") +
+                                      MakeRecord(ContentType::Alert, isClose ? "\1\0"s : "\1\x64")),
+                  0);
+        EXPECT_FALSE(pair.client.engine->IsRenegotiating());  // or a sender would wait on
+        EXPECT_EQ(pair.client.engine->Send("more"), isClose ? 10057 : 0);
+        EXPECT_EQ(pair.client.handshakes, 1);
+    }
 }
 
 TEST(TlsAttackTest, AnEstablishedConnectionTakesOnlyWhatBelongsThere) {

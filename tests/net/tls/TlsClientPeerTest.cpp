@@ -164,6 +164,9 @@ TEST_P(TlsClientPeerTest, ReusesItsSessionOnlyWhenAskedAndNothingHasChanged) {
     EXPECT_TRUE(isReused("127.0.0.1"));
     SelectCertificate(client, "p256");
     EXPECT_FALSE(isReused("127.0.0.1"));
+    // The session was made under a waiver, and must not outlive it.
+    Configure(client, "SSLSecurityFlags=0");
+    EXPECT_NE(client.ConnectTo("127.0.0.1", server->Port()), 0);
 }
 
 // The script is what the server does: it agrees to TLS, and gives it up again.

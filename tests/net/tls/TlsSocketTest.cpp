@@ -2,6 +2,23 @@
 #include "net/tls/SecureSockets.h"
 #include "net/tls/platform/CertificateReport.h"
 
+static bool isSystemNarrow = false;
+
+// While the system is narrow, it takes three bytes and is full then, by turns.
+extern "C" ssize_t __real_sendmsg(int descriptor, const msghdr* message, int flags);
+extern "C" ssize_t __wrap_sendmsg(int descriptor, const msghdr* message, int flags) {
+    static bool isFull = false;
+    if (!isSystemNarrow) {
+        return __real_sendmsg(descriptor, message, flags);
+    }
+    if (std::exchange(isFull, !isFull)) {
+        errno = EAGAIN;
+        return -1;
+    }
+    const iovec& first = message->msg_iov[0];
+    return send(descriptor, first.iov_base, std::min<std::size_t>(first.iov_len, 3), flags);
+}
+
 namespace {
 
 // The PEM block of the certificate in one of the files, with the line ends of the library.
@@ -193,6 +210,23 @@ TEST_P(TlsSocketTest, AHandshakeMayComeByteByByte) {
     EXPECT_EQ(client.data, Lines{"slowly"});
 }
 
+TEST_P(TlsSocketTest, AHandshakeMayLeaveInCrumbs) {
+    Wire wire(client, listener);
+    const auto hasCome = [&](const Lines& lines) {
+        client.PostWritable();  // the real system was never full, and so tells of no room
+        if (DaemonConnection* connection = listener.FindConnection(1)) {
+            connection->PostWritable();
+        }
+        return !lines.empty();
+    };
+    isSystemNarrow = true;
+    EXPECT_TRUE(wire.CarryUntil([&] { return hasCome(client.events); }) &&
+                client.Send("slowly\n") == 0 &&
+                wire.CarryUntil([&] { return hasCome(client.data); }));
+    isSystemNarrow = false;
+    EXPECT_EQ(client.data, Lines{"slowly"});
+}
+
 TEST_P(TlsSocketTest, ADamagedRecordEndsTheConnectionBehindTheGoodOnes) {
     const auto wire = Establish();
     ASSERT_EQ(listener.SendInternal(1, "good\n"), 0);
@@ -213,6 +247,16 @@ TEST_P(TlsSocketTest, ADamagedRecordEndsTheConnectionBehindTheGoodOnes) {
                   ? "Disconnected 284 Error decrypting data from connection #1 (code 0x80090330)."
                   : own);
     EXPECT_EQ(wire->toClient.ReadToEnd().substr(0, 1), "\x15");  // its alert
+}
+
+TEST_P(TlsSocketTest, ACloseKeepsItsTextWhenAHandlerFailsBeforeIt) {
+    const auto wire = Establish();
+    ASSERT_EQ(client.Send("good\n"), 0);
+    const std::string good = wire->Intercept(wire->toClient);
+    listener.echoResult = 10057;
+    wire->toListener.Write(good + good);
+    ASSERT_TRUE(listener.Until([&] { return listener.events.size() == 2; }));
+    EXPECT_EQ(listener.events.back(), "Disconnected " + listener.errors.at(0));
 }
 
 TEST_P(TlsSocketTest, ACloseInsideARecordIsNoNormalEnd) {
@@ -393,16 +437,22 @@ TEST(PlatformSocketTest, ThePolicyNamesTheGravestFault) {
         std::vector<std::string> sent;
         std::string host;
         std::uint32_t result;
+        std::uint32_t flags = 0;
     } cases[] = {
         {chain, "localhost", 0},
         {{forged}, "elsewhere", 0x80096004},
         {LoadIdentity("expired")->chain, "elsewhere", 0x800B0101},
+        {{LoadIdentity("sha1")->chain[0], LoadIdentity("rsa")->chain[0]}, "elsewhere", 0x80096019},
+        {LoadIdentity("small")->chain, "elsewhere", 0x800B0109},
+        {LoadIdentity("small")->chain, "elsewhere", 0x800B0110, 16},
         {{chain[0]}, "elsewhere", 0x800B010A},
         {chain, std::string(1000, 'a'), 285},
         {{"no certificate"}, "localhost", 274},
     };
     for (const auto& c : cases) {
-        EXPECT_EQ(VerifyCertificateChain(c.sent, {.serverName = c.host}).result, c.result);
+        EXPECT_EQ(
+            VerifyCertificateChain(c.sent, {.serverName = c.host, .securityFlags = c.flags}).result,
+            c.result);
     }
 }
 

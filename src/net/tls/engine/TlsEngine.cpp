@@ -202,7 +202,11 @@ int TlsEngine::HandleAlert(const TlsRecord& record) {
         return records_.FailWithAlert(Alert::DecodeError);
     }
     if (description == Alert::EndOfEarlyData && records_.IsTls13() && handshake_ != nullptr) {
-        TlsWriter plain;  // drafts of TLS 1.3 counted it as a message
+        // Drafts of TLS 1.3 counted it as a message. Repeated, it would fill our memory.
+        if (std::exchange(hasEndedEarlyData_, true)) {
+            return records_.FailWithAlert(Alert::UnexpectedMessage);
+        }
+        TlsWriter plain;
         plain.U8(static_cast<std::uint8_t>(record.type)).U16(kTls12).Field(2, record.content);
         handshake_->AddToTranscript(plain.View());
     }
@@ -216,7 +220,7 @@ int TlsEngine::HandleAlert(const TlsRecord& record) {
     records_.Log("Warning Alert: " + name);
     if (description == Alert::NoRenegotiation && IsEstablished() &&
         State() == TlsHandshakeState::ClientAwaitServerHello) {
-        EndHandshake();  // the old keys stay, and sending goes on
+        handshake_.reset();  // the old keys stay, and sending goes on
     }
     return 0;
 }

@@ -42,7 +42,9 @@ public:
     int OnRemoteClose(int code) override;
 
     bool IsEstablished() const override { return context_.session != nullptr; }
-    bool IsRenegotiating() const override { return IsEstablished() && handshake_ != nullptr; }
+    bool IsRenegotiating() const override {
+        return IsEstablished() && handshake_ != nullptr && !hasPeerClosed_;
+    }
     TlsSessionPtr Session() const override { return context_.session; }
     std::string_view NegotiatedProtocol() const override { return context_.protocol; }
     bool HasPeerSentCloseNotify() const override { return hasPeerClosed_; }
@@ -72,7 +74,6 @@ private:
     int SkipNewSessionTicket(TlsReader& body);
     int OnKeyUpdate(TlsReader& body);
     int UpdateKeys(TlsRole writer);
-    void EndHandshake();
 
     // --- TlsEngineCertificates.cpp ---
     int VerifyPeer(std::span<const std::string_view> certificates, TlsVersion version) override;
@@ -90,6 +91,7 @@ private:
     ByteString remainder_;    // the start of a record; after close_notify, all that followed
     std::string reassembly_;  // the start of a handshake message
     bool hasReceivedRecord_ = false;
+    bool hasEndedEarlyData_ = false;
     bool hasPeerClosed_ = false;
     bool isChangingKeys_ = false;  // our KeyUpdate is out, and being logged
 };

@@ -3,13 +3,6 @@
 #include "net/tls/engine/TlsEngine.h"
 #include "net/tls/engine/TlsServerHandshake.h"
 
-namespace {
-
-// More than sending ever queues: a peer that asks for answers and doesn't read them gets there.
-constexpr std::size_t kMostQueued = 4 * OutputQueue::kFull;
-
-}  // namespace
-
 TlsHandshakeState TlsEngine::State() const {
     return handshake_ == nullptr ? TlsHandshakeState::Established : handshake_->State();
 }
@@ -21,11 +14,6 @@ int TlsEngine::StartHandshake() {
     }
     handshake_ = std::make_unique<TlsClientHandshake>(context_);
     return static_cast<TlsClientHandshake&>(*handshake_).BeginClientHandshake();
-}
-
-void TlsEngine::EndHandshake() {
-    handshake_.reset();
-    owner_.OnHandshakeComplete();
 }
 
 // Only as the first record of a server.
@@ -45,7 +33,7 @@ int TlsEngine::ProcessHandshakeRecord(std::string_view content) {
         if (length > rest.size() - kMessageHeaderLength) {
             break;
         }
-        if (owner_.Output().Size() > kMostQueued) {
+        if (owner_.Output().Size() > kMostQueuedRecords) {
             return records_.FailWithAlert(Alert::InternalError);
         }
         const std::uint64_t epoch = records_.ReadEpoch();
@@ -55,7 +43,8 @@ int TlsEngine::ProcessHandshakeRecord(std::string_view content) {
             return records_.FailWithAlert(Alert::UnexpectedMessage);
         }
         if (handshake_ != nullptr && State() == TlsHandshakeState::Established) {
-            EndHandshake();
+            handshake_.reset();
+            owner_.OnHandshakeComplete();
         }
     }
     // A message that goes on growing is not copied again for every record.

@@ -96,7 +96,7 @@ protected:
     // --- TlsHandshakeCertificates.cpp ---
     int SendCertificate();
     int SendCertificateVerify();
-    // Reads the chain, and has it checked unless it is empty.
+    // Reads the chain, and has it checked, now or with its proof, unless it is empty.
     int ReadCertificate(TlsReader& body);
     // Sets `ownScheme_`; to null when our key can make none.
     void ChooseOwnScheme(std::span<const std::uint16_t> peerSchemes);
@@ -134,6 +134,8 @@ private:
     int OnFinished(std::string_view verifyData);
     int FinishHandshake();
     int LoadPeerKey();
+    bool VerifiesPeerAfterProof() const;
+    int VerifyPeer();
     int DigestOfTranscript(const SignatureScheme& scheme, TlsRole signer, ByteString& out) const;
     const CertificateKey& ServerKey() const;
     int KeyExchangeStrength() const;

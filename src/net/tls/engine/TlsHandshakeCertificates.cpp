@@ -62,6 +62,17 @@ int TlsHandshake::ReadCertificate(TlsReader& body) {
     }
     peerChain_.assign(chain.begin(), chain.end());
     RETURN_IF_ERROR(LoadPeerKey());
+    return VerifiesPeerAfterProof() ? 0 : VerifyPeer();
+}
+
+// A client's data flow on while it renegotiates, and the host would take them for those of anybody
+// whose certificate it has sent. A server is checked at once, before we sign anything for it.
+bool TlsHandshake::VerifiesPeerAfterProof() const {
+    return side_ == TlsRole::Server && IsRenegotiation();
+}
+
+int TlsHandshake::VerifyPeer() {
+    const std::vector<std::string_view> chain(peerChain_.begin(), peerChain_.end());
     return context_.host.VerifyPeer(chain, pending_.version);
 }
 
@@ -157,5 +168,5 @@ int TlsHandshake::OnCertificateVerify(TlsReader& body) {
     }
     state_ =
         IsTls13() ? TlsHandshakeState::AwaitFinished : TlsHandshakeState::AwaitChangeCipherSpec;
-    return 0;
+    return VerifiesPeerAfterProof() ? VerifyPeer() : 0;
 }

@@ -94,6 +94,9 @@ std::size_t TlsSspi::MeasureRecord(std::string_view start) const {
 }
 
 int TlsSspi::ProcessRecord(std::string_view record) {
+    if (owner_.Output().Size() > kMostQueuedRecords) {
+        return DecryptStep({.failure = platform::kSecurityOutOfMemory}, {});
+    }
     char plain[platform::SecureChannel::kMaxPlainLength];
     const std::size_t queued = owner_.Output().Size();
     const Step step = channel_.Receive(record, plain);
