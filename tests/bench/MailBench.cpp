@@ -5,6 +5,8 @@
 #include <chrono>
 #include <cstdio>
 
+#include <fcntl.h>
+#include <sys/mman.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -78,9 +80,10 @@ std::string WriteMail(const TempFolder& folder, const std::string& name, long me
 bool SendFile(int port, const std::string& path, int count) {
     SmtpHost smtp(port);
     Mute(smtp);
-    std::string bytes(std::filesystem::file_size(path), '\0');
-    std::ifstream(path, std::ios::binary).read(bytes.data(), std::ssize(bytes));
-    smtp.SetBytes(SMTP_(MESSAGE_BYTES), bytes);
+    const std::size_t size = std::filesystem::file_size(path);
+    const int file = open(path.c_str(), O_RDONLY);  // goes with the process, as the mapping does
+    const void* bytes = mmap(nullptr, size, PROT_READ, MAP_SHARED | MAP_POPULATE, file, 0);
+    smtp.SetBytes(SMTP_(MESSAGE_BYTES), {static_cast<const char*>(bytes), size});
     bool succeeded = smtp.Connect() == 0;
     while (succeeded && count-- > 0) {
         succeeded = smtp.Send() == "0";
