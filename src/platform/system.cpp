@@ -6,10 +6,13 @@
 #include <new>
 
 #include <dlfcn.h>
+#include <malloc.h>
 #include <sys/mman.h>
 #include <sys/random.h>
 #include <sys/syscall.h>
 #include <unistd.h>
+
+#include "platform/large_pages.h"
 
 namespace platform {
 
@@ -82,6 +85,14 @@ void* AllocateLargePages(std::size_t size) {
     // Without them the memory is merely slower.
     (void)madvise(memory, size, MADV_HUGEPAGE);
     return memory;
+}
+
+// The whole mapping gets the advice: split in two, realloc could no longer move it without a copy.
+void PreferLargePages(void* block) {
+    const auto address = reinterpret_cast<std::uintptr_t>(block);
+    const std::size_t lead = address % static_cast<std::size_t>(sysconf(_SC_PAGESIZE));
+    (void)madvise(reinterpret_cast<void*>(address - lead), lead + malloc_usable_size(block),
+                  MADV_HUGEPAGE);
 }
 
 void FreeLargePages(void* memory) {

@@ -1,5 +1,17 @@
 #include "runtime/BasicByteString.h"
 
+#include "platform/large_pages.h"
+
+namespace {
+
+void AdviseIfHuge(void* block, std::size_t size) {
+    if (size >= platform::kHugeBlock) {
+        platform::PreferLargePages(block);
+    }
+}
+
+}  // namespace
+
 void ReleaseBuffer(void* buffer, std::size_t size) {
     if (buffer != nullptr && wipeReleasedMemory.load(std::memory_order_relaxed)) {
         explicit_bzero(buffer, size);
@@ -24,11 +36,13 @@ int BasicByteString<kInlineLimit>::Grow(std::int64_t length, const void* source)
         if (grown == nullptr) {
             return kOutOfMemory.code;
         }
+        AdviseIfHuge(grown, size);
     } else {
         grown = static_cast<char*>(std::malloc(size));
         if (grown == nullptr) {
             return kOutOfMemory.code;
         }
+        AdviseIfHuge(grown, size);
         if (source != nullptr) {
             std::memcpy(grown, source, static_cast<std::size_t>(length));
         } else {
