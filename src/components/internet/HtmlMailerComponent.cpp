@@ -8,8 +8,7 @@ namespace {
 namespace rows = sender_rows;
 using Mailer = HTMLMailer;
 
-constexpr IndexRange kAttachments =
-    Range<&Mailer::GetAttachmentCount>(kInvalidAttachmentIndex.text);
+constexpr IndexRange kAttachments = Range<&Mailer::GetAttachmentCount>(kNoSuchMailAttachment.text);
 constexpr IndexRange kImages =
     Range<&Mailer::GetImageCount>("Invalid image index.").WhenEmpty("No images available.");
 

@@ -30,7 +30,7 @@ int MultipartMailer::SetAttachmentCount(int count) {
         return ReportBusy();
     }
     if (count < 0) {
-        return ReportFailure(kInvalidAttachmentIndex);
+        return ReportFailure(kNoSuchMailAttachment);
     }
     attachments_.resize(count);
     return 0;
@@ -190,7 +190,7 @@ int MultipartMailer::SetAttachmentPart(MimeMessage& mixed, int index,
 
 int MultipartMailer::CheckAttachmentSetting(const ConfigSetting& request) {
     if (request.index < 0 || request.index >= GetAttachmentCount()) {
-        return ReportFailure(kInvalidAttachmentIndex);
+        return ReportFailure(kNoSuchMailAttachment);
     }
     return built_ && !request.isQuery ? ReportBusy() : 0;
 }

@@ -13,7 +13,7 @@ struct MailAttachment {
     ByteString encoding;     // a TransferEncoding in decimal
 };
 
-inline constexpr Failure kInvalidAttachmentIndex{169, "Invalid attachment index (out of range)."};
+inline constexpr Failure kNoSuchMailAttachment{169, "Invalid attachment index (out of range)."};
 
 class MultipartMailer : public SMTP {
 public:
