@@ -18,6 +18,7 @@ extern const ComponentType kIMAP;
 extern const ComponentType kMLLPClient;
 extern const ComponentType kMLLPServer;
 extern const ComponentType kPOP;
+extern const ComponentType kSFTP;
 extern const ComponentType kSMTP;
 extern const ComponentType kTRADACOMSReader;
 extern const ComponentType kTRADACOMSTranslator;
@@ -31,13 +32,33 @@ extern const ComponentType kX12Writer;
 
 std::span<const ComponentType* const> Components() {
     static constexpr const ComponentType* kComponents[] = {
-        &kAS2ProfileMgr, &kAS2Receiver,       &kAS2Sender,           &kCertMgr,
-        &kEDIFACTReader, &kEDIFACTTranslator, &kEDIFACTWriter,       &kFTP,
-        &kHL7Reader,     &kHL7Translator,     &kHL7Writer,           &kHTMLMailer,
-        &kIMAP,          &kMLLPClient,        &kMLLPServer,          &kPOP,
-        &kSMTP,          &kTRADACOMSReader,   &kTRADACOMSTranslator, &kTRADACOMSWriter,
-        &kVDAReader,     &kVDATranslator,     &kVDAWriter,           &kX12Reader,
-        &kX12Translator, &kX12Writer,
+        &kAS2ProfileMgr,
+        &kAS2Receiver,
+        &kAS2Sender,
+        &kCertMgr,
+        &kEDIFACTReader,
+        &kEDIFACTTranslator,
+        &kEDIFACTWriter,
+        &kFTP,
+        &kHL7Reader,
+        &kHL7Translator,
+        &kHL7Writer,
+        &kHTMLMailer,
+        &kIMAP,
+        &kMLLPClient,
+        &kMLLPServer,
+        &kPOP,
+        &kSFTP,
+        &kSMTP,
+        &kTRADACOMSReader,
+        &kTRADACOMSTranslator,
+        &kTRADACOMSWriter,
+        &kVDAReader,
+        &kVDATranslator,
+        &kVDAWriter,
+        &kX12Reader,
+        &kX12Translator,
+        &kX12Writer,
     };
     return kComponents;
 }

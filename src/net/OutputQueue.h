@@ -17,6 +17,8 @@ public:
     std::string_view View() const { return bytes_.View().substr(sent_); }
 
     [[nodiscard]] int Append(std::string_view bytes) { return bytes_.Append(bytes); }
+    // For ciphers, which append to a string. What it holds already must stay.
+    ByteString& Tail() { return bytes_; }
     // Adds unset bytes, for a record to be sealed in place; null when memory runs out.
     char* Extend(std::size_t count) {
         const std::int64_t old = bytes_.Length();

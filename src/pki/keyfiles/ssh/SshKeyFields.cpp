@@ -31,8 +31,9 @@ int ReadCurvePoint(SshKeyPacket& packet, EcKeyParts& parts) {
     RETURN_IF_ERROR(packet.ReadText(curveName));
     RETURN_IF_ERROR(packet.ReadText(point));
     parts.curveId = FindSshCurve(curveName);
-    const bool isOnCurve =
-        IsPrimeCurve(parts.curveId) && parts.DecodePublicPoint(point) == 0 && parts.Check(true);
+    const bool isOnCurve = IsPrimeCurve(parts.curveId) &&
+                           parts.DecodePublicPoint(SignificantBytes(point)) == 0 &&
+                           parts.Check(true);
     return isOnCurve ? 0 : kKeyFileMalformed;
 }
 

@@ -90,9 +90,15 @@ int SshFingerprint(const KeyMaterial& key, ByteString& out, std::string_view has
     if (hashName != "MD5" && hashName != "SHA1" && hashName != "SHA256") {
         return 0;
     }
-    ByteString blob, digest;
+    ByteString blob;
     RETURN_IF_ERROR(WriteSshKeyBlob(key, blob));
-    RETURN_IF_ERROR(HashBufferByName(blob.Data(), blob.Length(), hashName, digest));
+    return SshBlobFingerprint(blob.View(), out, hashName);
+}
+
+int SshBlobFingerprint(std::string_view blob, ByteString& out, std::string_view hashName) {
+    out.Clear();
+    ByteString digest;
+    RETURN_IF_ERROR(HashBufferByName(blob.data(), std::ssize(blob), hashName, digest));
     for (const char& byte : digest.View()) {
         RETURN_IF_ERROR(out.Append(out.IsEmpty() ? "" : ":"));
         RETURN_IF_ERROR(out.AppendHexLower(&byte, 1));

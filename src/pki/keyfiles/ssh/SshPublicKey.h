@@ -24,3 +24,6 @@ enum class SshPublicKeyForm { OpenSshLine, Ssh2File };
 // "SHA1" and "SHA256"; 280 for a curve that SSH doesn't sign with.
 [[nodiscard]] int SshFingerprint(const KeyMaterial& key, ByteString& out,
                                  std::string_view hashName);
+// The same of any bytes, with any hash.
+[[nodiscard]] int SshBlobFingerprint(std::string_view blob, ByteString& out,
+                                     std::string_view hashName);

@@ -1,0 +1,94 @@
+// The field types of SSH (RFC 4251, section 5), read from views and written into a buffer.
+#pragma once
+
+#include <string.h>
+
+#include <cstdint>
+#include <initializer_list>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "runtime/ByteOrder.h"
+
+// A read beyond the end gives 0 or no bytes, and so do all that follow: read the fields of a
+// message, then ask HasFailed once. What it gives out are views of the borrowed bytes.
+class SshReader {
+public:
+    explicit SshReader(std::string_view bytes) : rest_(bytes) {}
+
+    bool HasFailed() const { return failed_; }
+    std::string_view Rest() const { return rest_; }
+
+    std::string_view Raw(std::size_t count) {
+        if (count > rest_.size()) {
+            failed_ = true;
+            rest_ = {};
+            return {};
+        }
+        const std::string_view bytes = rest_.substr(0, count);
+        rest_.remove_prefix(count);
+        return bytes;
+    }
+    std::uint8_t U8() { return Raw(1).empty() ? 0 : static_cast<std::uint8_t>(rest_.data()[-1]); }
+    bool Flag() { return U8() != 0; }
+    std::uint32_t U32() { return Number<std::uint32_t>(); }
+    std::uint64_t U64() { return Number<std::uint64_t>(); }
+    std::string_view Text() { return Raw(U32()); }
+
+private:
+    template <class Word>
+    Word Number() {
+        const std::string_view bytes = Raw(sizeof(Word));
+        return bytes.empty() ? 0 : LoadBig<Word>(bytes.data());
+    }
+
+    std::string_view rest_;
+    bool failed_ = false;
+};
+
+// Wipes what it holds, since messages carry passwords and shared secrets.
+class SshWriter {
+public:
+    SshWriter() = default;
+    explicit SshWriter(std::uint8_t type) { U8(type); }
+    SshWriter(const SshWriter&) = default;
+    SshWriter(SshWriter&&) = default;
+    ~SshWriter() { Clear(); }
+
+    std::string_view View() const { return bytes_; }
+    void Clear() {
+        explicit_bzero(bytes_.data(), bytes_.size());
+        bytes_.clear();
+    }
+
+    SshWriter& Raw(std::string_view bytes);
+    SshWriter& U8(std::uint8_t value) { return Raw({reinterpret_cast<char*>(&value), 1}); }
+    SshWriter& Flag(bool value) { return U8(value ? 1 : 0); }
+    SshWriter& U32(std::uint32_t value) { return Number(value); }
+    SshWriter& U64(std::uint64_t value) { return Number(value); }
+    SshWriter& Text(std::string_view bytes) {
+        return U32(static_cast<std::uint32_t>(bytes.size())).Raw(bytes);
+    }
+    // An unsigned big-endian number, in its shortest form.
+    SshWriter& Mpint(std::string_view magnitude);
+
+private:
+    template <class Word>
+    SshWriter& Number(Word value) {
+        char bytes[sizeof value];
+        StoreBig(bytes, value);
+        return Raw({bytes, sizeof bytes});
+    }
+
+    std::string bytes_;
+};
+
+using TextPieces = std::initializer_list<std::string_view>;
+
+std::string JoinPieces(TextPieces pieces);
+// The items as they stand, empty ones included; none for the empty text.
+std::vector<std::string_view> SplitList(std::string_view list, std::string_view separator = ",");
+bool ListHolds(std::string_view list, std::string_view name);
+bool ListHoldsNoCase(std::string_view list, std::string_view name);
+std::string LowerHex(std::string_view bytes);

@@ -1,0 +1,33 @@
+// Who the user is, and how the host wants that proved.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "pki/certmgr/CertManager.h"
+#include "runtime/SecretString.h"
+
+struct SshCredentials {
+    // Other values leave the choice to the server's list and to what is set here.
+    enum class Mode : int { Password = 2, GssApi = 5, Custom = 6 };
+    enum class AgentUse : std::uint32_t { Never, WithoutOwnKey, Only };
+    enum class GssMechanisms : std::uint32_t { Both, Kerberos, Ntlm };
+    static constexpr char kDefaultSignatureAlgorithms[] =
+        "rsa-sha2-512,rsa-sha2-256,ssh-rsa,ssh-dss,ecdsa-sha2-nistp256,ecdsa-sha2-nistp384,"
+        "ecdsa-sha2-nistp521,ssh-ed25519";
+
+    std::string user;
+    SecretString password;
+    Mode mode = Mode::Password;
+    CertManager key;
+    std::string signedCertificate;
+    std::string signatureAlgorithms = kDefaultSignatureAlgorithms;
+    std::string passwordPrompt;
+    std::string kerberosRealm;
+    std::string kerberosSpn;
+    AgentUse agentUse = AgentUse::Never;
+    GssMechanisms gssMechanisms = GssMechanisms::Both;
+    bool usesNone = true;
+    bool triesMethodsOnce = true;
+    bool allowsRejectedSignature = false;
+};

@@ -1,0 +1,186 @@
+// The engine of the SFTP component: the host's view of the server's files, and the operations on
+// them. One operation runs at a time, and logs on first if there is no connection.
+#pragma once
+
+#include <deque>
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "ssh/channels/SshParamCodec.h"
+#include "ssh/sftp/SftpClient.h"
+#include "ssh/sftp/SftpTransfer.h"
+
+class SFTP final : public SftpClient {
+public:
+    SFTP();
+    // Turns Overwrite on. An open connection stays; a running operation is interrupted.
+    void Reset() override;
+    // Downloads, uploads and listings stop in order; every other operation loses its connection.
+    void InterruptOperation();
+    bool IsIdle() const { return operation_ == Operation::None; }
+
+    // --- Transfers (SFTPTransfers.cpp). With a queue they serve that. ---
+
+    ByteString localFile;
+    std::int64_t startByte = 0;
+    bool overwrite = false;
+
+    [[nodiscard]] int Download();
+    [[nodiscard]] int Upload();
+    [[nodiscard]] int Append();
+    void QueueFile(const char* local, const char* remote);
+    void ResetQueue() { queue_.clear(); }
+    void SetDownloadStream(HostStream* stream) { downloadStream_ = stream; }
+    void SetUploadStream(HostStream* stream) { uploadStream_ = stream; }
+
+    // --- Files and folders (SFTPFiles.cpp). ---
+
+    const char* GetRemoteFile() const { return remoteFile_.c_str(); }
+    void SetRemoteFile(const char* name);
+    const char* GetRemotePath() const { return remotePath_.c_str(); }
+    [[nodiscard]] int SetRemotePath(const char* path);
+    // False also when the server cannot be asked.
+    bool FileExists();
+    [[nodiscard]] int CreateFile(const char* name);
+    [[nodiscard]] int DeleteFile(const char* name);
+    [[nodiscard]] int RenameFile(const char* newName);
+    // With every level that is missing.
+    [[nodiscard]] int MakeDirectory(const char* path);
+    [[nodiscard]] int RemoveDirectory(const char* path);
+
+    // --- The listing. ---
+
+    struct DirEntry {
+        ByteString longName, fileName, timeText;
+        std::int64_t size = 0;
+        bool isDirectory = false;
+        bool isSymlink = false;
+    };
+
+    [[nodiscard]] int ListDirectory();
+    int GetEntryCount() const { return static_cast<int>(entries_.size()); }
+    template <auto kField>
+    const auto& GetEntryField(int index) const {
+        static const DirEntry kNone;
+        const auto position = static_cast<std::size_t>(index);
+        return (position < entries_.size() ? entries_[position] : kNone).*kField;
+    }
+
+    // --- The attributes of RemoteFile, which are fetched when they are first used. ---
+
+    template <auto kField>
+    auto GetAttribute() {
+        (void)NeedAttributes();  // without them, each reads as empty
+        return ForHost(std::invoke(kField, attributes_));
+    }
+    template <auto kField, std::uint32_t kFlag, class Value>
+    [[nodiscard]] int SetAttribute(Value value) {
+        RETURN_IF_ERROR(NeedAttributes());
+        FromHost(value, attributes_.*kField);
+        writtenAttributes_ |= kFlag;
+        return 0;
+    }
+    const char* GetPermissionsOctal();
+    [[nodiscard]] int SetPermissionsOctal(const char* digits);
+    // Sends those that the host has written.
+    [[nodiscard]] int UpdateFileAttributes();
+
+    // --- Packets, for hosts that make their own. A result lasts until the next of these. ---
+
+    [[nodiscard]] int DecodePacket(const char* hex, std::string_view& bytes);
+    void EncodePacket(std::string_view bytes, const char*& hex);
+    [[nodiscard]] int GetSshParam(std::string_view payload, const char* field, const char*& value);
+    [[nodiscard]] int GetSshParamBytes(std::string_view payload, const char* field,
+                                       std::string_view& value);
+    [[nodiscard]] int SetSshParam(std::string_view payload, const char* type, const char* value,
+                                  std::string_view& result);
+
+    const SettingTable& GetSettingTable() const override;
+
+private:
+    enum class Operation : std::uint8_t {
+        None,
+        Connect,
+        ChangePath,  // these two need no connection
+        StopsInOrder,
+        Other,
+    };
+    struct QueuedFile {
+        std::string local, remote;
+    };
+    using MakeTransfer = std::unique_ptr<SftpTransfer> (*)(SftpClient&, SftpTransferOrder);
+
+    static const char* ForHost(const std::string& text) { return text.c_str(); }
+    static std::int64_t ForHost(std::uint64_t number) { return static_cast<std::int64_t>(number); }
+    template <class Value>
+    static Value ForHost(Value value) {
+        return value;
+    }
+    static void FromHost(const char* text, std::string& field) { field = ViewOf(text); }
+    template <class Value, class Field>
+    static void FromHost(Value value, Field& field) {
+        field = static_cast<Field>(value);
+    }
+
+    int Connect() override;
+    bool IsBusy() const override { return !IsIdle(); }
+    int FireError(int code, const char* text) override;
+    int RunOperation(Operation operation, const std::function<int()>& work);
+    int StartSession();
+    std::string JoinPath(std::string_view name);
+    int RequireSession();
+
+    int Transfer(Operation operation, MakeTransfer make, HostStream* const& stream, bool appends);
+    int RunTransfers(MakeTransfer make, const SftpTransferOrder& model);
+    void StartQueuedTransfers(MakeTransfer make, const SftpTransferOrder& model);
+    int ReapTransfers();
+    int AwaitTransfers();
+    int AbandonTransfers(int code);
+
+    int ResolvePath(std::string& path);
+    int ChangePath(std::string_view path);
+    int TestExistence(std::string_view path, bool& exists);
+    int WithHandle(const SshWriter& open, const SftpExpectation& expected, bool closeMatters,
+                   const std::function<int(const std::string& handle)>& work);
+    int WithRemoteFile(const std::string& name, SftpOpenMode mode,
+                       const std::function<int(const std::string& handle)>& work);
+    int ReadEntries(const std::string& handle, const std::string& folder);
+    int TakeEntry(SftpAnswer& answer, const std::vector<std::string_view>& masks);
+    void ClearAttributes();
+    int NeedAttributes();
+    int QueryAttributes();
+    int SendAttributes(const SftpAttributes& attributes, std::uint32_t written);
+    int CompareHashes(const std::string& handle);
+    int HashLocalFile(std::string_view algorithm, ByteString& hash);
+    int QuerySpace();
+    int AskForSpace(bool isStatVfs);
+
+    // SFTPSettings.cpp
+    int ConfigTransferMode(const ConfigSetting& request, ByteString& reply);
+    int ConfigMaxFileData(const ConfigSetting& request, ByteString& reply);
+    int ConfigMaxOutstanding(const ConfigSetting& request, ByteString& reply);
+    int ConfigSymlinkAttributes(const ConfigSetting& request, ByteString& reply);
+    int ConfigNegotiatedVersion(const ConfigSetting& request, ByteString& reply);
+    int ConfigReadLink(const ConfigSetting& request, ByteString& reply);
+    int ConfigRawPacket(const ConfigSetting& request, ByteString& reply);
+    int ConfigCheckHash(const ConfigSetting& request, ByteString& reply);
+    int ConfigSpaceInfo(const ConfigSetting& request, ByteString& reply);
+
+    Operation operation_ = Operation::None;
+    bool isAborted_ = false;
+    std::string remotePath_ = ".";
+    std::string remoteFile_;
+    HostStream* downloadStream_ = nullptr;
+    HostStream* uploadStream_ = nullptr;
+    std::deque<QueuedFile> queue_;
+    std::vector<std::unique_ptr<SftpTransfer>> transfers_;
+    std::vector<DirEntry> entries_;
+    SftpAttributes attributes_;
+    std::uint32_t writtenAttributes_ = 0;
+    std::int64_t freeSpace_ = 0;
+    std::int64_t totalSpace_ = 0;
+    SshParamCodec paramCodec_;
+    std::string packetResult_;
+    ByteString octalText_;
+};

@@ -1,0 +1,362 @@
+// Paths, folders, listings, attributes, hashes and space.
+#include <algorithm>
+
+#include "crypto/symmetric/hash/HashObject.h"
+#include "ssh/sftp/SFTP.h"
+#include "ssh/sftp/SftpEvents.h"
+#include "ssh/sftp/SftpTexts.h"
+
+using namespace sftp_message;
+
+namespace {
+
+constexpr int kBadAttributes = 1100;
+constexpr Failure kNoAttributes{kBadAttributes,
+                                "FileAttributes must be set to a valid value before attempting to "
+                                "update remote file properties."};
+constexpr Failure kOwnerIsNoNumber{kBadAttributes,
+                                   "Owner and group must be numbers below SFTP version 4."};
+constexpr Failure kBadOctal{202, "PermissionsOctal contains invalid data."};
+constexpr Failure kNoRenaming{1104, "Server does not support renaming (version 1)."};
+constexpr Failure kNoRemotePath{kSftpNoSuchPath,
+                                "You must set RemotePath before attempting to list the directory."};
+constexpr Failure kHashesDiffer{
+    1109, "Hashes do not match. The remote file is different from the localfile."};
+constexpr Failure kLocalFileShort{305, "The local file is shorter than its size."};
+
+}  // namespace
+
+// --- Paths ---
+
+void SFTP::SetRemoteFile(const char* name) {
+    remoteFile_ = ViewOf(name);
+    ClearAttributes();
+}
+
+int SFTP::ResolvePath(std::string& path) {
+    SftpAnswer answer;
+    RETURN_IF_ERROR(Transact(RealPathRequest(Version(), path, Sftp().realPathControl),
+                             {"Canonicalize path", kName, SftpStatus::NoSuchFile}, answer));
+    if (answer.isStatus) {
+        return ReportFailure(kSftpNoSuchPath,
+                             {"Cannot resolve path \"", path, "\": path does not exist."});
+    }
+    answer.fields.U32();  // the count
+    const std::string_view resolved = answer.fields.Text();
+    RETURN_IF_ERROR(CheckFields(answer));
+    path = JoinPieces({resolved, resolved.ends_with('/') ? "" : "/"});
+    return 0;
+}
+
+int SFTP::ChangePath(std::string_view name) {
+    name = name.empty() ? "." : name;
+    std::string path = remotePath_.empty() ? std::string(name) : JoinPath(name);
+    if (IsConnected() && !Sftp().disablesRealPath) {
+        path += path.ends_with('/') ? "" : "/";
+        RETURN_IF_ERROR(ResolvePath(path));
+    }
+    remotePath_ = path;
+    entries_.clear();
+    return 0;
+}
+
+// Here and below the argument is copied first: it may be one of our own texts, and the logon or a
+// handler may replace it.
+int SFTP::SetRemotePath(const char* path) {
+    return RunOperation(Operation::ChangePath,
+                        [this, name = std::string(ViewOf(path))] { return ChangePath(name); });
+}
+
+int SFTP::TestExistence(std::string_view path, bool& exists) {
+    SftpAnswer answer;
+    RETURN_IF_ERROR(Transact(StatRequest(Version(), path, true, 0),
+                             {sftp_expect::kAttributes.operation, kAttrs, SftpStatus::NoSuchFile},
+                             answer));
+    exists = !answer.isStatus;
+    return 0;
+}
+
+bool SFTP::FileExists() {
+    bool exists = false;
+    return HasSftpSession() && RequireSession() == 0 &&
+           TestExistence(JoinPath(remoteFile_), exists) == 0 && exists;
+}
+
+// --- Handles ---
+
+// The first failure is the result. After a time-out the close is not waited for.
+int SFTP::WithHandle(const SshWriter& open, const SftpExpectation& expected, bool closeMatters,
+                     const std::function<int(const std::string&)>& work) {
+    SftpAnswer answer;
+    RETURN_IF_ERROR(Transact(open, expected, answer));
+    const std::string handle(answer.fields.Text());
+    RETURN_IF_ERROR(CheckFields(answer));
+    const int code = work(handle);
+    const std::string text = LastErrorText();
+    SshWriter close(kClose);
+    close.Text(handle);
+    if (code == kInterrupted.code) {
+        SendRequest(close.View());
+        Flush();
+    } else if (const int closed = Transact(close, sftp_expect::kClosed);
+               closeMatters && code == 0) {
+        return closed;
+    }
+    return ReportFailure(code, text);
+}
+
+int SFTP::WithRemoteFile(const std::string& name, SftpOpenMode mode,
+                         const std::function<int(const std::string&)>& work) {
+    if (name.empty()) {
+        return ReportFailure(kNoRemoteFile);
+    }
+    return WithHandle(OpenRequest(Version(), JoinPath(name), mode, false), sftp_expect::kOpened,
+                      mode != SftpOpenMode::Read, work);
+}
+
+// --- Files and folders ---
+
+int SFTP::CreateFile(const char* name) {
+    return RunOperation(Operation::Other, [this, file = std::string(ViewOf(name))] {
+        return WithRemoteFile(file, overwrite ? SftpOpenMode::Replace : SftpOpenMode::CreateNew,
+                              [](const std::string&) { return 0; });
+    });
+}
+
+int SFTP::DeleteFile(const char* name) {
+    return RunOperation(Operation::Other, [this, file = std::string(ViewOf(name))] {
+        return Transact(SshWriter(kRemove).Text(JoinPath(file)), {"File delete"});
+    });
+}
+
+int SFTP::RenameFile(const char* newName) {
+    return RunOperation(Operation::Other, [this, file = std::string(ViewOf(newName))] {
+        if (Version() < 2) {
+            return ReportFailure(kNoRenaming);
+        }
+        return Transact(RenameRequest(Version(), JoinPath(remoteFile_), JoinPath(file)),
+                        {"File rename"});
+    });
+}
+
+int SFTP::MakeDirectory(const char* path) {
+    return RunOperation(Operation::Other, [this, levels = std::string(ViewOf(path))] {
+        std::string folder = levels.starts_with('/') ? "/" : remotePath_;
+        for (const std::string_view level : SplitList(levels, "/")) {
+            if (level.empty()) {
+                continue;
+            }
+            folder = JoinRemotePath(folder, level, !Sftp().allowsBackslash);
+            bool exists = false;
+            RETURN_IF_ERROR(TestExistence(folder, exists));
+            if (!exists) {
+                RETURN_IF_ERROR(
+                    Transact(MakeDirectoryRequest(Version(), folder), {"Make directory"}));
+            }
+        }
+        return 0;
+    });
+}
+
+int SFTP::RemoveDirectory(const char* path) {
+    return RunOperation(Operation::Other, [this, folder = std::string(ViewOf(path))] {
+        return Transact(SshWriter(kRmDir).Text(JoinPath(folder)), {"Remove directory"});
+    });
+}
+
+// --- The listing ---
+
+int SFTP::ListDirectory() {
+    return RunOperation(Operation::StopsInOrder, [this] {
+        if (remotePath_.empty()) {
+            return ReportFailure(kNoRemotePath);
+        }
+        entries_.clear();
+        const std::string folder = remotePath_;
+        return WithHandle(SshWriter(kOpenDir).Text(folder), {"Open remote directory", kHandle},
+                          false, [&](const std::string& handle) {
+                              const int code = ReadEntries(handle, folder);
+                              ClearAttributes();
+                              return code;
+                          });
+    });
+}
+
+int SFTP::ReadEntries(const std::string& handle, const std::string& folder) {
+    const std::string maskText = remoteFile_;
+    const std::vector<std::string_view> masks = SplitList(maskText, Sftp().fileMaskDelimiter);
+    Raise(sftp_events::kStartTransfer, sftp_events::kDownload, "", folder.c_str());
+    while (!isAborted_) {
+        SftpAnswer answer;
+        RETURN_IF_ERROR(Transact(SshWriter(kReadDir).Text(handle),
+                                 {"Read remote directory", kName, SftpStatus::EndOfFile}, answer));
+        if (answer.isStatus) {
+            ClearAttributes();
+            Raise(sftp_events::kEndTransfer, sftp_events::kDownload, "", folder.c_str());
+            return 0;
+        }
+        for (std::uint32_t count = answer.fields.U32(); count > 0 && !isAborted_; --count) {
+            RETURN_IF_ERROR(TakeEntry(answer, masks));
+        }
+        RETURN_IF_ERROR(CheckFields(answer));
+    }
+    return ReportFailure(kInterrupted);
+}
+
+// During the event the attribute properties show this entry.
+int SFTP::TakeEntry(SftpAnswer& answer, const std::vector<std::string_view>& masks) {
+    const SftpSettings& settings = Sftp();
+    const std::string name(answer.fields.Text());
+    const std::string longName(Version() < 4 ? answer.fields.Text() : name);
+    attributes_.Decode(answer.fields, Version());
+    RETURN_IF_ERROR(CheckFields(answer));
+    const auto matches = [&](std::string_view mask) {
+        return WildcardMatch(name, mask, settings.masksIgnoreCase);
+    };
+    if (!masks.empty() && std::ranges::none_of(masks, matches)) {
+        return 0;
+    }
+    const std::string time = FormatFileTime(attributes_.modifiedTime, settings.fileTimeFormat,
+                                            settings.usesServerFileTime, UsesExtendedDst());
+    const auto size = static_cast<std::int64_t>(attributes_.size);
+    entries_.push_back({ByteString(longName), ByteString(name), ByteString(time), size,
+                        attributes_.IsDirectory(), attributes_.IsSymlink()});
+    Raise(sftp_events::kDirList, longName.c_str(), name.c_str(), attributes_.IsDirectory(), size,
+          time.c_str(), attributes_.IsSymlink());
+    return 0;
+}
+
+// --- Attributes ---
+
+void SFTP::ClearAttributes() {
+    attributes_ = {};
+    writtenAttributes_ = 0;
+}
+
+int SFTP::NeedAttributes() {
+    return attributes_.present
+               ? 0
+               : RunOperation(Operation::Other, [this] { return QueryAttributes(); });
+}
+
+int SFTP::QueryAttributes() {
+    ClearAttributes();
+    SftpAnswer answer;
+    RETURN_IF_ERROR(
+        Transact(StatRequest(Version(), JoinPath(remoteFile_), !Sftp().getsSymlinkAttributes),
+                 sftp_expect::kAttributes, answer));
+    if (!attributes_.Decode(answer.fields, Version())) {
+        ClearAttributes();
+    }
+    return CheckFields(answer);
+}
+
+const char* SFTP::GetPermissionsOctal() {
+    (void)octalText_.Format("%o", GetAttribute<&SftpAttributes::permissions>());
+    return octalText_.Data();
+}
+
+int SFTP::SetPermissionsOctal(const char* digits) {
+    std::uint32_t permissions = 0;
+    for (const char digit : ViewOf(digits)) {
+        if (digit < '0' || digit > '7') {
+            return ReportFailure(kBadOctal);
+        }
+        permissions = permissions * 8 + static_cast<std::uint32_t>(digit - '0');
+    }
+    return SetAttribute<&SftpAttributes::permissions, SftpAttributes::kPermissions>(permissions);
+}
+
+int SFTP::UpdateFileAttributes() {
+    return RunOperation(Operation::Other, [this] {
+        if (!attributes_.present) {
+            return ReportFailure(kNoAttributes);
+        }
+        const int code = SendAttributes(SftpAttributes(attributes_), writtenAttributes_);
+        if (code == kInterrupted.code) {
+            return code;
+        }
+        const std::string text = LastErrorText();
+        (void)QueryAttributes();  // or else the next use of a property does
+        return ReportFailure(code, text);
+    });
+}
+
+int SFTP::SendAttributes(const SftpAttributes& attributes, std::uint32_t written) {
+    const auto send = [&](const std::string& handle) {
+        SshWriter request = SetAttributesRequest(Version(), JoinPath(remoteFile_), handle);
+        return attributes.Encode(written, Version(), request)
+                   ? Transact(request, sftp_expect::kAttributesSet)
+                   : ReportFailure(kOwnerIsNoNumber);
+    };
+    return Version() < 4 ? send({})
+                         : WithRemoteFile(remoteFile_, SftpOpenMode::WriteExisting, send);
+}
+
+// --- Hashes and space ---
+
+int SFTP::CompareHashes(const std::string& handle) {
+    SshWriter request(kExtended);
+    request.Text("check-file-handle").Text(handle).Text("sha256,sha224,sha384,sha512,sha1,md5");
+    SftpAnswer answer;
+    RETURN_IF_ERROR(
+        Transact(request.U64(0).U64(0).U32(0), {"Check file hash", kExtendedReply}, answer));
+    const std::string_view algorithm = answer.fields.Text();
+    RETURN_IF_ERROR(CheckFields(answer));
+    ByteString hash;
+    RETURN_IF_ERROR(HashLocalFile(algorithm, hash));
+    return hash.Equals(answer.fields.Rest()) ? 0 : ReportFailure(kHashesDiffer);
+}
+
+int SFTP::HashLocalFile(std::string_view algorithm, ByteString& hash) {
+    HashObject hasher;
+    if (const int code = hasher.SetAlgorithmByName(algorithm); code != 0) {
+        return ReportFailure(code, {"The server has chosen the unknown hash \"", algorithm, "\"."});
+    }
+    File file;
+    RETURN_IF_ERROR(OpenLocalForUpload(*this, localFile.Data(), 0, file));
+    std::string block(64 * 1024, '\0');
+    for (std::int64_t left = file.GetSize(); left > 0; left -= std::ssize(block)) {
+        const std::int64_t count = std::min<std::int64_t>(left, std::ssize(block));
+        if (file.ReadExact(block.data(), count) != 0) {
+            return ReportFailure(kLocalFileShort);
+        }
+        RETURN_IF_ERROR(hasher.Update(block.data(), count));
+    }
+    RETURN_IF_ERROR(hasher.Final());
+    return hash.AssignString(hasher.digest);
+}
+
+int SFTP::QuerySpace() {
+    int code = 0;
+    for (const bool isStatVfs : {true, false}) {
+        freeSpace_ = totalSpace_ = 0;
+        if ((code = AskForSpace(isStatVfs)) == 0) {
+            break;
+        }
+        const std::string text = LastErrorText();
+        FireError(code, text.c_str());
+        ReportFailure(code, text);
+    }
+    return code;
+}
+
+int SFTP::AskForSpace(bool isStatVfs) {
+    SshWriter request(kExtended);
+    request.Text(isStatVfs ? "statvfs@openssh.com" : "space-available");
+    request.Text(remotePath_.empty() ? "." : remotePath_);
+    SftpAnswer answer;
+    RETURN_IF_ERROR(Transact(
+        request, {isStatVfs ? "Statvfs" : "Query avaliable space", kExtendedReply}, answer));
+    std::uint64_t unit = 1;
+    if (isStatVfs) {
+        answer.fields.U64();  // the block size; the counts are in fragments
+        unit = answer.fields.U64();
+    }
+    const std::uint64_t total = answer.fields.U64() * unit;
+    const std::uint64_t free = answer.fields.U64() * unit;
+    RETURN_IF_ERROR(CheckFields(answer));
+    totalSpace_ = static_cast<std::int64_t>(total);
+    freeSpace_ = static_cast<std::int64_t>(free);
+    return 0;
+}

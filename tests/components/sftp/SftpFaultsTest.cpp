@@ -1,0 +1,151 @@
+// A server that is a little off, a full disk, a lost connection: the file is right or the call
+// fails, and the next call works.
+#include "components/sftp/SftpHost.h"
+
+namespace {
+
+class SftpFaultsTest : public testing::Test {
+protected:
+    void SetUp() override { ASSERT_TRUE(StartPythonSsh(server_, "handmade_server")); }
+
+    peers::Server server_;
+};
+
+TEST_F(SftpFaultsTest, ShortAndReorderedAnswersGiveTheRightFile) {
+    SftpHost host(server_);
+    host.ExpectRoundTrip(500000, "short");
+    host.ExpectRoundTrip(16 * 32768, "reorder");
+    host.ExpectRoundTrip(150000, "grown");
+    EXPECT_TRUE(host.transfers.ends_with(" 150000/100 >"));
+}
+
+TEST_F(SftpFaultsTest, AFailedTransferSaysSo) {
+    const struct {
+        int method;
+        const char* name;
+        int code;
+        const char* text = nullptr;
+    } cases[] = {
+        {SFTP_DO(UPLOAD), "badwrite", 1103, "Write remote file failed [4]: Full."},
+        {SFTP_DO(UPLOAD), "badclose", 1103, "Close file handle failed [4]: Quota."},
+        {SFTP_DO(DOWNLOAD), "badread", 1103, "Read remote file failed [3]: Denied."},
+        {SFTP_DO(DOWNLOAD), "long", 1105},
+        {SFTP_DO(DOWNLOAD), "empty", 1105},
+        {SFTP_DO(DOWNLOAD), "ok", 1105,
+         "Received invalid response from server (expected response type 105; received 101)."},
+        {SFTP_DO(DOWNLOAD), "stray", 1105},
+        {SFTP_DO(DOWNLOAD), "huge", 1105},
+        {SFTP_DO(DOWNLOAD), "drop", 1001, "Connection closed unexpectedly."},
+    };
+    for (const std::string pipelined : {"True", "False"}) {
+        SftpHost host(server_, {"AsyncTransfer=" + pipelined});
+        for (const auto& c : cases) {
+            SCOPED_TRACE(pipelined + " " + c.name);
+            server_.Folder().Put(c.name, Noise(100000));
+            host.folder.Put(c.name, Noise(100000));
+            EXPECT_EQ(host.Move(c.method, c.name), c.code);
+            EXPECT_EQ(host.LastError(), c.text == nullptr ? host.LastError() : c.text);
+            EXPECT_FALSE(host.transfers.ends_with('>'));
+            host.ExpectRoundTrip(10);
+        }
+        EXPECT_EQ(std::filesystem::exists(host.folder.At("badread")), pipelined == "False");
+    }
+}
+
+TEST_F(SftpFaultsTest, ALateAnswerIsNotTakenForTheNext) {
+    SftpHost host(server_);
+    ASSERT_OK(host, Logon());
+    host.SetNumber(SFTP_PROP(TIMEOUT), 1);
+    EXPECT_EQ(host.Download("late"), 301);
+    EXPECT_EQ(host.LastError(), "Timeout.");
+    host.SetNumber(SFTP_PROP(TIMEOUT), peers::kPatienceSeconds);
+    host.ExpectRoundTrip(10);
+}
+
+TEST_F(SftpFaultsTest, TheLocalSideMayFail) {
+    SftpHost host(server_);
+    server_.Folder().Put("file", Noise(100000));
+    host.Set(SFTP_PROP(REMOTE_FILE), "file");
+    const struct {
+        int method;
+        std::string localFile;
+        int startByte, code;
+    } cases[] = {
+        {SFTP_DO(DOWNLOAD), "/dev/full", 0, 7},
+        {SFTP_DO(DOWNLOAD), host.folder.At("no/folder"), 0, 306},
+        {SFTP_DO(DOWNLOAD), host.folder.At("none"), 5, 1107},
+        {SFTP_DO(UPLOAD), host.folder.At("none"), 0, 3},
+        {SFTP_DO(UPLOAD), "", 0, 1107},
+    };
+    for (const auto& c : cases) {
+        host.Set(SFTP_PROP(LOCAL_FILE), c.localFile);
+        host.SetInt64(SFTP_PROP(START_BYTE), c.startByte);
+        EXPECT_EQ(host.Call(c.method), c.code) << c.localFile;
+    }
+    EXPECT_EQ(host.transfers, "<");
+    EXPECT_EQ(server_.Folder().Content("file").size(), 100000U);
+}
+
+TEST_F(SftpFaultsTest, HashesSpaceAndRawPackets) {
+    SftpHost host(server_);
+    EXPECT_EQ(host.TryConfig("SendSFTPPacket=1000000000"), 1001);
+    EXPECT_EQ(host.TryConfig("ReadLink=x"), 1001);
+    host.ExpectRoundTrip(100000);
+    host.Config("CheckFileHash");
+    host.folder.Put("file", "other");
+    EXPECT_EQ(host.TryConfig("CheckFileHash"), 1109);
+    host.Config("GetSpaceInfo");
+    EXPECT_EQ(host.Config("FreeSpace") + " " + host.Config("TotalSpace"), "700 9000");
+    EXPECT_EQ(host.errors, "1103 Statvfs failed [8]. \n");
+    const std::string answer = host.Config("SendSFTPPacket=1000000000000000012e");
+    EXPECT_EQ(answer.substr(0, 2) + answer.substr(10, 26), "6800000001000000052f686f6d65");
+
+    SftpHost old(server_);
+    old.AskForFaults("sftp2");
+    EXPECT_EQ(old.Download("missing"), 1103);
+    EXPECT_EQ(old.LastError(), "Open remote file failed [2]: no such file.");
+    old.Call(SFTP_DO(SSH_LOGOFF));
+    old.AskForFaults("no-channel");
+    EXPECT_EQ(old.Download("file"), 1020);
+    EXPECT_FALSE(old.IsConnected());
+}
+
+TEST_F(SftpFaultsTest, RequestsOfTheServerAreRefusedAndItsSilenceCloses) {
+    SftpHost host(server_, {"SSHKeepAliveInterval=1", "SSHKeepAliveCountMax=1"});
+    ASSERT_OK(host, Logon());
+    ASSERT_TRUE(
+        peers::WaitUntil([&] { return host.Call(SFTP_DO(DO_EVENTS)), !host.IsConnected(); }));
+    const std::string expected =
+        "52\n5c00000007000000020000001e436f6e6e656374696f6e2064656e69656420627920736f6674776172652e"
+        "00000000\n50000000156b656570616c697665406f70656e7373682e636f6d01\n";
+    EXPECT_TRUE(peers::WaitUntil(
+        [&] { return server_.Folder().Content("heard").size() >= expected.size(); }));
+    EXPECT_EQ(server_.Folder().Content("heard"), expected);
+}
+
+TEST(SftpReconnectionTest, BringsAWorkingSessionThroughAProxy) {
+    peers::Server server, proxy;
+    const peers::ServerSetup socks{.arguments = {"microsocks", "-i", "127.0.0.1", "-p", "@PORT@"}};
+    ASSERT_TRUE(StartOpenSsh(server));
+    ASSERT_TRUE(proxy.Start(socks));
+    SftpHost host(
+        server, {"AutoReconnect=1", "RetryInterval=0", "SSHCompressionAlgorithms=zlib@openssh.com",
+                 "SSHMacAlgorithms=hmac-sha2-512-etm@openssh.com"});
+    host.SetNumber(SFTP_PROP(FIREWALL_TYPE), 3);
+    host.Set(SFTP_PROP(FIREWALL_HOST), "127.0.0.1");
+    host.SetNumber(SFTP_PROP(FIREWALL_PORT), proxy.Port());
+    ASSERT_OK(host, CallWith(SFTP_DO(SSH_LOGON), "127.0.0.1", server.Port()));
+    host.ExpectRoundTrip(100000);
+    proxy.Stop();
+    ASSERT_TRUE(
+        peers::WaitUntil([&] { return host.Call(SFTP_DO(DO_EVENTS)), !host.errors.empty(); }));
+    ASSERT_TRUE(proxy.Start(socks));
+    ASSERT_TRUE(
+        peers::WaitUntil([&] { return host.Call(SFTP_DO(DO_EVENTS)), host.IsConnected(); }));
+    host.ExpectRoundTrip(100000);
+    host.Call(SFTP_DO(SSH_LOGOFF));
+    host.Call(SFTP_DO(DO_EVENTS));
+    EXPECT_FALSE(host.IsConnected());
+}
+
+}  // namespace

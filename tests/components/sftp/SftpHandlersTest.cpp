@@ -1,0 +1,143 @@
+// What a host may do in its handlers, and its streams.
+#include "components/sftp/SftpHost.h"
+
+namespace {
+
+class SftpHandlersTest : public testing::Test {
+protected:
+    void SetUp() override { ASSERT_TRUE(StartOpenSsh(server_)); }
+
+    peers::Server server_;
+};
+
+TEST_F(SftpHandlersTest, CancelEndsInOrderAndInterruptWith301) {
+    for (const std::string pipelined : {"True", "False"}) {
+        SftpHost host(server_, {"AsyncTransfer=" + pipelined});
+        host.ExpectRoundTrip(2000000);
+        for (const bool cancels : {true, false}) {
+            host.onEvent = [&](int event, void** parameters) {
+                if (event == SFTP_EVENT(TRANSFER)) {
+                    EXPECT_EQ(host.Call(SFTP_DO(LIST_DIRECTORY)), 143);
+                    EXPECT_TRUE(host.Number(SFTP_PROP(FILE_EXISTS)));
+                    cancels ? void(parameters[6] = QUORVELEDI_INT(1))
+                            : void(host.Call(SFTP_DO(INTERRUPT)));
+                }
+                return 0;
+            };
+            const std::string events = cancels || pipelined == "True" ? "<32768/1 >" : "<32768/1 ";
+            EXPECT_EQ(host.Download("file"), cancels ? 0 : 301);
+            EXPECT_EQ(host.transfers, events);
+            EXPECT_EQ(host.folder.Content("file").size(), 32768U);
+            EXPECT_EQ(host.Upload("part", Noise(2000000)), cancels ? 0 : 301);
+            EXPECT_EQ(host.transfers, events);
+            EXPECT_TRUE(host.IsConnected());
+        }
+    }
+}
+
+// In every event of a logon, an upload, a download and a listing, one after the other.
+TEST(SftpHandlersEverywhereTest, MayInterruptLogOffResetAndDestroy) {
+    peers::Server server;
+    ASSERT_TRUE(StartPythonSsh(server, "asyncssh_server"));
+    const auto work = [](SftpHost& host, const bool& isGone) {
+        int code = host.Upload("file", "content");
+        code = code != 0 || isGone ? code : host.Download("file");
+        return code != 0 || isGone ? code : host.Call(SFTP_DO(LIST_DIRECTORY));
+    };
+    for (const int action :
+         std::initializer_list<int>{SFTP_DO(INTERRUPT), SFTP_DO(SSH_LOGOFF), SFTP_DO(RESET), 0}) {
+        bool hasActed = true;
+        for (int place = action % 3; hasActed; place += 3) {
+            SCOPED_TRACE(testing::Message() << "method " << action << " in event " << place);
+            SftpHost host(server, {"LogLevel=2"});
+            int count = 0;
+            bool isGone = hasActed = false;
+            host.onEvent = [&](int, void**) {
+                if (count++ == place) {
+                    hasActed = true;
+                    isGone = action == 0;
+                    isGone ? host.Destroy() : void(host.Call(action));
+                }
+                return 0;
+            };
+            const int code = work(host, isGone);
+            EXPECT_TRUE(code == 0 || code == 301 || code == 1001 || action == SFTP_DO(RESET))
+                << code;
+            if (!isGone && action != SFTP_DO(RESET)) {
+                host.onEvent = nullptr;
+                EXPECT_EQ(work(host, isGone), 0) << host.LastError();
+            }
+        }
+    }
+}
+
+TEST_F(SftpHandlersTest, ResetKeepsTheConnectionAndRelativeNames) {
+    SftpHost host(server_, {"SSHCompressionAlgorithms=zlib@openssh.com"});
+    host.SetNumber(SFTP_PROP(OVERWRITE), 0);
+    ASSERT_OK(host, Logon());
+    ASSERT_OK(host, Call(SFTP_DO(RESET)));
+    EXPECT_EQ(host.Text(SFTP_PROP(REMOTE_PATH)) + host.Text(SFTP_PROP(SSH_USER)), "");
+    host.ExpectRoundTrip(1000);
+    EXPECT_EQ(host.Call(SFTP_DO(LIST_DIRECTORY)), 1106);
+}
+
+TEST_F(SftpHandlersTest, AnUploadInRealTimeWaitsForItsFile) {
+    SftpHost host(server_, {"RealTimeUpload=True"});
+    host.onEvent = [&](int event, void**) {
+        if (event == SFTP_EVENT(TRANSFER) && host.blocks == "first") {
+            std::ofstream(host.folder.At("file"), std::ios::app) << " second";
+        }
+        return 0;
+    };
+    ASSERT_OK(host, Upload("file", "first"));
+    EXPECT_EQ(server_.Folder().Content("file"), "first second");
+    EXPECT_EQ(host.transfers, "<5/-1 12/-1 >");
+}
+
+struct Stream : QuorvelEDI_HostStream {
+    explicit Stream(std::string text) : QuorvelEDI_HostStream{&kTable}, bytes(std::move(text)) {}
+
+    static Stream& Of(QuorvelEDI_HostStream* self) { return *static_cast<Stream*>(self); }
+    static int Read(QuorvelEDI_HostStream* self, void* buffer, int count) {
+        const std::size_t got =
+            Of(self).bytes.copy(static_cast<char*>(buffer),
+                                static_cast<std::size_t>(std::min(count, 1000)), Of(self).position);
+        Of(self).position += got;
+        return Of(self).fails ? -1 : static_cast<int>(got);
+    }
+    static int Write(QuorvelEDI_HostStream* self, const void* buffer, int count) {
+        Of(self).bytes.append(static_cast<const char*>(buffer), static_cast<std::size_t>(count));
+        return Of(self).fails ? -1 : count;
+    }
+    static void Close(QuorvelEDI_HostStream* self) { ++Of(self).closes; }
+    static std::int64_t Length(QuorvelEDI_HostStream* self) { return std::ssize(Of(self).bytes); }
+    static std::int64_t Seek(QuorvelEDI_HostStream*, std::int64_t, int) { return -1; }
+    static constexpr QuorvelEDI_HostStreamTable kTable{nullptr, Read,    Write,   Close,   Length,
+                                                       Seek,    nullptr, nullptr, nullptr, nullptr};
+
+    std::string bytes;
+    std::size_t position = 0;
+    int closes = 0;
+    bool fails = false;
+};
+
+TEST_F(SftpHandlersTest, StreamsStandInForTheLocalFile) {
+    Stream source(Noise(50000)), target("");
+    SftpHost host(server_);
+    host.CallWith(SFTP_DO(SET_UPLOAD_STREAM), static_cast<QuorvelEDI_HostStream*>(&source));
+    host.CallWith(SFTP_DO(SET_DOWNLOAD_STREAM), static_cast<QuorvelEDI_HostStream*>(&target));
+    ASSERT_OK(host, Move(SFTP_DO(UPLOAD), "file"));
+    ASSERT_OK(host, Download("file"));
+    EXPECT_TRUE(target.bytes == source.bytes);
+    EXPECT_EQ(source.closes * target.closes, 1);
+    EXPECT_FALSE(std::filesystem::exists(host.folder.At("file")));
+
+    source.fails = target.fails = true;
+    EXPECT_EQ(host.Download("file"), 7);
+    EXPECT_EQ(host.Move(SFTP_DO(UPLOAD), "file"), 6);
+    host.SetInt64(SFTP_PROP(START_BYTE), 9);
+    EXPECT_EQ(host.Move(SFTP_DO(UPLOAD), "file"), 305);
+    EXPECT_EQ(host.errors, "305 Failed to skip '9' bytes for upload stream. file\n");
+}
+
+}  // namespace

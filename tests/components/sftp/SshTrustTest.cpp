@@ -1,0 +1,195 @@
+// Which servers are believed, and what a stranger on the path can do.
+#include "components/sftp/SftpHost.h"
+
+namespace {
+
+const std::string kTrustNobody = "SSHAcceptAnyServerHostKey=0";
+
+// By openssl, as "0a:1b:...".
+std::string Fingerprint(const std::string& keyLine, const std::string& hash) {
+    const std::size_t start = keyLine.find(' ') + 1;
+    const std::string blob = peers::Run({{"openssl", "base64", "-d", "-A"}},
+                                        keyLine.substr(start, keyLine.find(' ', start) - start))
+                                 .output;
+    const std::string line = peers::Run({{"openssl", "dgst", "-c", hash}}, blob).output;
+    return line.substr(line.find(' ') + 1, line.size() - line.find(' ') - 2);
+}
+
+TEST(SshTrustTest, ByKeyFingerprintOrEvent) {
+    peers::Server server;
+    ASSERT_TRUE(StartOpenSsh(server));
+    const std::string key = SshKeys().Content("host_ed25519_key.pub");
+    const std::string other = SshKeys().Content("user_ed25519.pub");
+    for (const auto& [line, code] : {std::pair{key, 0}, {other, 1030}}) {
+        SftpHost byKey(server, {kTrustNobody});
+        ASSERT_OK(byKey, SetBytes(SFTP_PROP(SSH_ACCEPT_SERVER_HOST_KEY_ENCODED), line));
+        EXPECT_EQ(byKey.Logon(), code);
+        for (const char* hash : {"-sha256", "-sha1", "-md5"}) {
+            std::string print = Fingerprint(line, hash);
+            std::ranges::transform(print, print.begin(), toupper);
+            SftpHost host(server, {kTrustNobody, "SSHAcceptServerHostKeyFingerPrint=00," + print});
+            EXPECT_EQ(host.Logon(), code);
+            EXPECT_EQ(host.Told("Attempting password"), code == 0);
+        }
+    }
+    SftpHost host(server, {kTrustNobody});
+    host.onEvent = [&](int event, void** parameters) {
+        if (event == SFTP_EVENT(SSH_SERVER_AUTHENTICATION)) {
+            EXPECT_EQ(TextOf(parameters[1]), Fingerprint(key, "-sha256"));
+            EXPECT_EQ(TextOf(parameters[2]), "ssh-ed25519");
+            parameters[6] = QUORVELEDI_INT(parameters[6] == nullptr ? 1 : 0);
+        }
+        return 0;
+    };
+    ASSERT_OK(host, Logon());
+    host.Call(SFTP_DO(SSH_LOGOFF));
+    host.Config("SSHAcceptAnyServerHostKey=1");  // the handler has the last word
+    EXPECT_EQ(host.Logon(), 1030);
+    EXPECT_EQ(host.LastError(), "Server's host key has been rejected by user.");
+}
+
+TEST(SshTrustTest, TheExampleChecksItsFingerprint) {
+    peers::Server server;
+    ASSERT_TRUE(StartOpenSsh(server));
+    const TempFolder folder;
+    const auto run = [&](const std::string& key) {
+        return peers::Run(
+            {{SFTP_EXAMPLE, "127.0.0.1", std::to_string(server.Port()),
+              Fingerprint(SshKeys().Content(key), "-sha256"), "tester", folder.Put("order", "ISA")},
+             {"SFTP_PASSWORD=secret"}});
+    };
+    EXPECT_EQ(run("user_ed25519.pub").errors,
+              "1030: Server's host key has been rejected by user.\n");
+    const peers::Result result = run("host_ed25519_key.pub");
+    EXPECT_NE(result.output.find(" 3 order\n"), std::string::npos) << result.errors;
+    EXPECT_EQ(folder.Content("order.back"), "ISA");
+}
+
+TEST(SshTrustTest, ByACertificateForThisHost) {
+    const std::pair<std::vector<std::string>, int> cases[] = {
+        {{"-h"}, 0},
+        {{"-h", "-n", "other,LocalHost", "-t", "ssh-rsa"}, 0},
+        {{"-h", "-n", "other"}, 1030},
+        {{"-h", "-V", "20200101:20210101"}, 1030},
+        {{"-h", "-O", "critical:unknown"}, 1030},
+    };
+    for (const auto& [options, code] : cases) {
+        SCOPED_TRACE(options.back());
+        peers::Server server;
+        ASSERT_TRUE(
+            StartOpenSsh(server, {.hostKeys = {"rsa"},
+                                  .configuration = "HostCertificate @FOLDER@/cert.pub",
+                                  .files = {{"cert.pub", SignSshKey("host_rsa_key", options)}}}));
+        SftpHost host(server,
+                      {kTrustNobody, "SSHAcceptServerCAKey=" + SshKeys().Content("user_rsa.pub")});
+        host.Set(SFTP_PROP(SSH_HOST), "localhost");
+        EXPECT_EQ(host.Logon(), 1030);
+        host.Config("SSHAcceptServerCAKey=" + SshKeys().Content("ca.pub"));
+        EXPECT_EQ(host.Logon(), code) << host.LastError();
+        EXPECT_TRUE(host.Told("algorithm: \"rsa-sha2-512-cert-v01@openssh.com\"."));
+        if (code == 0) {
+            host.Config("SSHKeyRenegotiate");
+        } else if (options[1] == "-V") {
+            EXPECT_TRUE(host.Told("The server host key is expired.(valid after: 20"));
+            host.Config("SSHAcceptAnyServerHostKey=1");
+            EXPECT_EQ(host.Logon(), 1031);
+        }
+    }
+}
+
+class SshImpostorTest : public testing::Test {
+protected:
+    void SetUp() override { ASSERT_TRUE(StartPythonSsh(server_, "handmade_server")); }
+
+    peers::Server server_;
+};
+
+TEST_F(SshImpostorTest, IsRefusedBeforeAPasswordLeaves) {
+    const struct {
+        const char* faults;
+        int code;
+        const char* setting = "LogLevel=1";
+    } cases[] = {
+        {"bad-signature", 1031},
+        {"raw-signature", 1031},
+        {"f-is-1", 1120, "SSHKeyExchangeAlgorithms=diffie-hellman-group14-sha256"},
+        {"huge-group", 1120, "SSHKeyExchangeAlgorithms=diffie-hellman-group-exchange-sha256"},
+        {"success", 1119},
+        {"strict ignore", 1119},
+        {"strict ignore-first", 1119},
+        {"flip", 1015},
+        {"flip", 1015, "SSHMacAlgorithms=hmac-sha2-256-etm@openssh.com"},
+        {"cut", 1001},
+        {"huge", 1118},
+        {"no-payload", 1118},
+        {"bomb", 1016, "SSHCompressionAlgorithms=zlib"},
+        {"chatter", 1002},
+        {"old", 1002},
+    };
+    for (const auto& c : cases) {
+        SftpHost host(server_, {c.setting});
+        host.AskForFaults(c.faults);
+        EXPECT_EQ(host.Logon(), c.code) << c.faults << ": " << host.LastError();
+        EXPECT_FALSE(host.IsConnected());
+        EXPECT_EQ(host.errors.starts_with(std::to_string(c.code)), c.code != 1001) << c.faults;
+    }
+    // OpenSSH would not even present a user's certificate.
+    server_.Folder().Put("certificate", SignSshKey("host_rsa_key", {}));
+    SftpHost host(server_, {kTrustNobody, "SSHAcceptServerCAKey=" + SshKeys().Content("ca.pub")});
+    EXPECT_EQ(host.Logon(), 1030);
+    EXPECT_FALSE(std::filesystem::exists(server_.Folder().At("password")));
+    server_.Folder().Put("certificate", SignSshKey("host_rsa_key", {"-h"}));
+    ASSERT_OK(host, Logon());
+    EXPECT_TRUE(std::filesystem::exists(server_.Folder().At("password")));
+}
+
+TEST_F(SshImpostorTest, AnOldVersionMayBeTolerated) {
+    SftpHost host(server_, {"FailOnBadSSHVersion=False"});
+    host.AskForFaults("old");
+    ASSERT_OK(host, Logon());
+    EXPECT_EQ(host.errors,
+              "1002 Unrecognized remote SSH version string format: SSH-1.5-handmade \n");
+}
+
+TEST_F(SshImpostorTest, AnX509KeyShowsItsNamesAndIsAcceptedByItsCertificate) {
+    SftpHost host(server_, {kTrustNobody, "SSHPublicKeyAlgorithms=x509v3-sign-rsa"});
+    host.SetBytes(SFTP_PROP(SSH_ACCEPT_SERVER_HOST_KEY_ENCODED), SshKeys().Content("x509.crt"));
+    std::string names;
+    host.onEvent = [&](int event, void** parameters) {
+        if (event == SFTP_EVENT(SSH_SERVER_AUTHENTICATION)) {
+            names = TextOf(parameters[3]) + TextOf(parameters[4]);
+        }
+        return 0;
+    };
+    ASSERT_OK(host, Logon());
+    EXPECT_EQ(names, "CN=GateCN=Gate");
+}
+
+TEST_F(SshImpostorTest, TheKeyMayNotChange) {
+    SftpHost host(server_, {"AutoReconnect=1", "RetryInterval=0", "MaxRetryCount=2"});
+    host.AskForFaults("key-changes");
+    std::string fingerprint;
+    host.onEvent = [&](int event, void** parameters) {
+        if (event == SFTP_EVENT(SSH_SERVER_AUTHENTICATION)) {
+            fingerprint = TextOf(parameters[1]);
+        }
+        return 0;
+    };
+    ASSERT_OK(host, Logon());
+    EXPECT_EQ(host.TryConfig("SSHKeyRenegotiate"), 1030);
+    EXPECT_EQ(host.LastError(), "Server's host key was different during key renegotiation.");
+
+    host.Config(kTrustNobody);
+    host.Config("SSHAcceptServerHostKeyFingerPrint=" + fingerprint);
+    host.AskForFaults("other-key");
+    host.errors.clear();
+    for (int i = 0; i < 4; ++i) {
+        host.Call(SFTP_DO(DO_EVENTS));
+    }
+    EXPECT_TRUE(host.errors.starts_with("1030 "));
+    EXPECT_TRUE(
+        host.errors.ends_with("1037 Reconnection attempts stopped. MaxRetryCount reached. \n"));
+    EXPECT_FALSE(host.IsConnected());
+}
+
+}  // namespace
