@@ -80,12 +80,7 @@ TEST_F(SshCommandClientTest, ATerminalHasItsModesAndSize) {
     EXPECT_EQ(client_.Set("EncodedTerminalModes"), "350000000000");
     EXPECT_EQ(client_.Set("TerminalModes"), "53=0");
     client_.terminalType = "vt100";
-    const int code = client_.Start("read line; stty size");
-    if (code == 1033) {  // an ordinary user's sshd may not be allowed a terminal
-        EXPECT_STREQ(client_.LastErrorText(), "Could not open vt100 terminal for channel [0].");
-        return;
-    }
-    ASSERT_EQ(code, 0) << client_.LastErrorText();
+    ASSERT_EQ(client_.Start("read line; stty size"), 0) << client_.LastErrorText();
     client_.Set("UpdateTerminalSize=0,100,40,false");
     ASSERT_EQ(client_.SendStdIn("not echoed\n"), 0);
     ASSERT_EQ(client_.WaitForEnd(), 0);

@@ -17,6 +17,7 @@ constexpr char kLostWhileSending[] =
 constexpr std::uint32_t kAcceptedWindow = 0x100000;
 constexpr std::uint32_t kAcceptedMaxPacket = 16384;
 constexpr std::uint32_t kChunkOverhead = 48;
+constexpr std::size_t kLargestChunk = 128 * 1024;  // whatever the server would take
 // So much is encrypted before the socket gets it; the server works while we make the next part.
 constexpr std::size_t kOutputBatch = 64 * 1024;
 
@@ -234,7 +235,8 @@ int SshTransport::SendChunk(SshChannel& channel, std::string_view bytes, std::si
     const std::uint32_t maxPacket = channel.remoteMaxPacket > kChunkOverhead
                                         ? channel.remoteMaxPacket
                                         : std::max(settings_.maxPacketSize, kChunkOverhead + 1);
-    count = std::min<std::size_t>({bytes.size(), maxPacket - kChunkOverhead, channel.remoteWindow});
+    count = std::min<std::size_t>(
+        {bytes.size(), maxPacket - kChunkOverhead, kLargestChunk, channel.remoteWindow});
     channel.remoteWindow -= count;
     channel.lastUseTicks = channel.idleSeconds > 0 ? platform::Ticks() : 0;
     char head[9] = {kChannelData};

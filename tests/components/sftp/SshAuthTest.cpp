@@ -33,6 +33,10 @@ TEST(SshAuthTest, ByPasswordWhichNoLogShows) {
     ASSERT_TRUE(StartOpenSsh(server));
     SftpHost host(server, {"LogSSHPackets=True"});
     EXPECT_EQ(host.Text(SFTP_PROP(REMOTE_PATH)), ".");
+    EXPECT_EQ(host.Bytes(SFTP_PROP(SSH_CERT_STORE)) + host.Bytes(SFTP_PROP(SSH_CERT_ENCODED)) +
+                  host.Text(SFTP_PROP(SSH_CERT_SUBJECT)),
+              "MY");
+    EXPECT_EQ(host.LastErrorCode(), 0);
     ExpectLogon(host, "Password");
     EXPECT_EQ(host.Text(SFTP_PROP(REMOTE_PATH)), server.Folder().Path() + "/");
     EXPECT_TRUE(LogShows(host, "password") && LogShows(host, "******"));
