@@ -177,6 +177,7 @@ TEST(Http2Test, SendsWhatBothWindowsAllow) {
         }
         return sent;
     };
+    EXPECT_EQ(sendAll(), 0u);
     talk.Play(Frame(Settings, 0, 0, Bytes("0005 00100000 0004 00100000")));
     EXPECT_EQ(sendAll(), 65535u);
     talk.Play(Frame(Window, 0, 0, Bytes("00100000")) +

@@ -236,6 +236,48 @@ TEST(HttpEngineTest, InterruptFromEachEventEndsTheRequest) {
     }
 }
 
+// In every mode, a handler pulls away whatever the request stands on.
+TEST(HttpEngineTest, HandlersMayChangeAnything) {
+    const std::function<void(TestClient&)> kMischiefs[] = {
+        [](TestClient& client) { client.ResetDefaults(); },
+        [](TestClient& client) { (void)client.DoAction(HttpAction::Interrupt); },
+        [](TestClient& client) { (void)client.SetUrl("http://127.0.0.1:1/"); },
+        [](TestClient& client) { client.TakePostData({}); },
+        [](TestClient& client) { client.DrainEvents(); },
+    };
+    for (const auto& mischief : kMischiefs) {
+        for (const std::string_view mode : {"blocking", "connecting", "connected", "worker"}) {
+            for (std::size_t target = 1, count = 1; target <= count; ++target) {
+                SCOPED_TRACE(testing::Message() << &mischief - kMischiefs << mode << target);
+                ReplyServer server({kOk, kOk});
+                TestClient client;
+                client.Set("KeepAlive=True");
+                ASSERT_EQ(mode == "connected" ? client.Get(server.Url()) : 0, 0);
+                ASSERT_EQ(client.SetPostData(Noise(100)), 0);
+                client.Http().useWinInet = mode == "worker";
+                client.SetTimeout(mode.starts_with("connect") ? -1 : 0, true);
+                client.events.clear();
+                client.endedActions.clear();
+                client.onEvent = [&](auto, auto) {
+                    if (client.events.size() == target) {
+                        mischief(client);
+                    }
+                };
+                (void)client.Post(server.Url());
+                while (client.IsBusy()) {
+                    client.DoEvents();
+                }
+                ASSERT_EQ(client.endedActions.size(), 1u);
+                if (client.endedActions[0] == 0) {
+                    EXPECT_EQ(client.Body(), "fine");
+                    EXPECT_EQ(BodyOf(server.Request(mode == "connected" ? 1 : 0)), Noise(100));
+                }
+                count = std::max(client.events.size(), std::size_t{20});
+            }
+        }
+    }
+}
+
 TEST(HttpEngineTest, TimeOutEndsTheRequest) {
     for (const bool onWorker : {false, true}) {
         ReplyServer silent({"HTTP/1.1 200 OK\r\n"}), next({kOk});

@@ -57,7 +57,12 @@ int Http2Connection::StartRequest(const Request& request, ResponseSink& sink) {
     return Send({Headers, flags, stream_.id, block});
 }
 
+// The standard allows a first window before the server's SETTINGS, but a server that then lowers
+// it may reset the stream over what was on its way.
 std::size_t Http2Connection::SendAllowance() const {
+    if (!hasSettings_) {
+        return 0;
+    }
     const std::int64_t window =
         std::max<std::int64_t>(std::min(sendWindow_, stream_.sendWindow), 0);
     return std::min(static_cast<std::size_t>(window), peerFrameSize_);
@@ -65,7 +70,7 @@ std::size_t Http2Connection::SendAllowance() const {
 
 int Http2Connection::SendData(std::string_view bytes, bool endsStream) {
     if (!MaySend()) {
-        return FailProtocol(std::string("Send Data Frame with error state ") +
+        return FailProtocol(std::string("PROTOCOL_ERROR: Send Data Frame with error state ") +
                             Http2StateName(stream_.state) + ".");
     }
     sendWindow_ -= std::ssize(bytes);
@@ -140,7 +145,6 @@ int Http2Connection::Fail(int code, std::string text) {
     return code;
 }
 
-int Http2Connection::FailProtocol(std::string_view detail) {
-    return Fail(kProtocolError,
-                std::string("PROTOCOL_ERROR").append(detail.empty() ? "" : ": ").append(detail));
+int Http2Connection::FailProtocol(std::string text) {
+    return Fail(kProtocolError, std::move(text));
 }

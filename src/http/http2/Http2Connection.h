@@ -54,7 +54,7 @@ private:
     int Answer(const Http2Frame& frame);
     int RefillWindow(std::int64_t& window, std::uint32_t streamId);
     int Fail(int code, std::string text);
-    int FailProtocol(std::string_view detail = {});
+    int FailProtocol(std::string text = "PROTOCOL_ERROR");
 
     // Http2ConnectionFrames.cpp
     int HandleFrame(const Http2Frame& frame);
@@ -83,6 +83,7 @@ private:
     std::int64_t peerInitialWindow_ = kFirstWindow;
     std::size_t peerFrameSize_ = kMostDataInFrame;
     std::uint32_t nextStreamId_ = 1;
+    bool hasSettings_ = false;
     bool isEnding_ = false;  // after GOAWAY or a failure
     Http2Stream stream_;
     HpackEncoder encoder_;

@@ -59,12 +59,12 @@ int Http2Connection::OnData(const Http2Frame& frame) {
         return FailTooShort("Data");
     }
     if (padding > data.size()) {
-        return FailProtocol(
-            FormatText("Receive Data Frame with PadLength %zu more than dataLen -%zu.", padding,
-                       padding - data.size()));
+        return FailProtocol(FormatText(
+            "PROTOCOL_ERROR: Receive Data Frame with PadLength %zu more than dataLen -%zu.",
+            padding, padding - data.size()));
     }
     if (frame.streamId == 0) {
-        return FailProtocol("Receive Data Frame with StreamIdentifier is 0.");
+        return FailProtocol("PROTOCOL_ERROR: Receive Data Frame with StreamIdentifier is 0.");
     }
     if (IsOurs(frame.streamId)) {
         if (!stream_.MayReceive()) {
@@ -88,13 +88,14 @@ int Http2Connection::OnHeaders(const Http2Frame& frame) {
     }
     fragment.remove_prefix(priority);
     if (padding > fragment.size()) {
-        return FailProtocol("Receive HeadersFrame have padLength more than dataLength");
+        return FailProtocol(
+            "PROTOCOL_ERROR: Receive HeadersFrame have padLength more than dataLength");
     }
     if (frame.streamId == 0) {
         return FailProtocol();
     }
     if (IsOurs(frame.streamId) && !stream_.MayReceive()) {
-        return FailProtocol(FormatText("Receive Headers Frame with error state %s.",
+        return FailProtocol(FormatText("PROTOCOL_ERROR: Receive Headers Frame with error state %s.",
                                        Http2StateName(stream_.state)));
     }
     fragment.remove_suffix(padding);
@@ -104,11 +105,13 @@ int Http2Connection::OnHeaders(const Http2Frame& frame) {
 
 int Http2Connection::OnContinuation(const Http2Frame& frame) {
     if (frame.streamId == 0) {
-        return FailProtocol("Receive Continuation Frame with StreamIdentifier is 0.");
+        return FailProtocol(
+            "PROTOCOL_ERROR: Receive Continuation Frame with StreamIdentifier is 0.");
     }
     if (frame.streamId != block_.streamId) {
-        return FailProtocol(FormatText("Receive Continuation Frame with error state %s.",
-                                       Http2StateName(stream_.state)));
+        return FailProtocol(
+            FormatText("PROTOCOL_ERROR: Receive Continuation Frame with error state %s.",
+                       Http2StateName(stream_.state)));
     }
     return TakeFragment(frame, frame.payload);
 }
@@ -149,7 +152,7 @@ int Http2Connection::OnPriority(const Http2Frame& frame) {
 
 int Http2Connection::OnRstStream(const Http2Frame& frame) {
     if (frame.streamId == 0) {
-        return FailProtocol("Receive RstStream Frame with StreamIdentifier is 0.");
+        return FailProtocol("PROTOCOL_ERROR: Receive RstStream Frame with StreamIdentifier is 0.");
     }
     const bool hasCode = frame.payload.size() >= kWordSize;
     return IsOurs(frame.streamId)
@@ -159,7 +162,7 @@ int Http2Connection::OnRstStream(const Http2Frame& frame) {
 
 int Http2Connection::OnGoAway(const Http2Frame& frame) {
     if (frame.streamId != 0) {
-        return FailProtocol("Receive GoAway Frame with StreamIdentifier is not 0.");
+        return FailProtocol("PROTOCOL_ERROR: Receive GoAway Frame with StreamIdentifier is not 0.");
     }
     if (frame.payload.size() < 2 * kWordSize) {
         return FailTooShort("GoAway");
@@ -198,6 +201,7 @@ int Http2Connection::OnSettings(const Http2Frame& frame) {
         RETURN_IF_ERROR(ApplySetting(LoadBig<std::uint16_t>(settings.data()),
                                      LoadBig<std::uint32_t>(settings.data() + 2)));
     }
+    hasSettings_ = true;
     return Answer({Http2FrameType::Settings, Http2Frame::kAck, 0, {}});
 }
 
@@ -217,12 +221,13 @@ int Http2Connection::ApplySetting(std::uint16_t id, std::uint32_t value) {
 }
 
 int Http2Connection::OnPushPromise(const Http2Frame& /*frame*/) {
-    return FailProtocol("Receive PushPromise Frame, but enable accept PushPromise ia false.");
+    return FailProtocol(
+        "PROTOCOL_ERROR: Receive PushPromise Frame, but enable accept PushPromise ia false.");
 }
 
 int Http2Connection::OnPing(const Http2Frame& frame) {
     if (frame.streamId != 0) {
-        return FailProtocol("Receive Ping Frame with StreamIdentifier is not 0.");
+        return FailProtocol("PROTOCOL_ERROR: Receive Ping Frame with StreamIdentifier is not 0.");
     }
     if (frame.payload.size() != kPingSize) {
         return Fail(kFrameSizeError,
@@ -248,7 +253,8 @@ int Http2Connection::OnWindowUpdate(const Http2Frame& frame) {
     }
     const std::uint32_t increment = LoadBig<std::uint32_t>(frame.payload.data()) & kHttp2Most;
     if (increment == 0) {
-        return FailProtocol("Receive WindowUpdata Frame with WindowIncrement is 0.");
+        return FailProtocol(
+            "PROTOCOL_ERROR: Receive WindowUpdata Frame with WindowIncrement is 0.");
     }
     std::int64_t& window = frame.streamId == 0 ? sendWindow_ : stream_.sendWindow;
     window += increment;
