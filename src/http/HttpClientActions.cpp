@@ -220,9 +220,7 @@ void HttpClient::ResumeAction() {
     const bool wasSent = std::exchange(action_->pending, Pending::Nothing) == Pending::Response;
     const int code = CatchOutOfMemory(*this, [&] {
         const LentTimeout timeout(*this);
-        if (!wasSent) {
-            RETURN_IF_ERROR(IsConnected() ? SendRequest() : Fail(kHttpConnectionClosed));
-        }
+        RETURN_IF_ERROR(wasSent ? 0 : SendRequest());
         return RunRequests();
     });
     const int result = EndAction(code);
@@ -258,6 +256,11 @@ int HttpClient::EndAction(int code) {
 
 int HttpClient::SendRequest() {
     RETURN_IF_ERROR(CheckAction());
+    // A handler may have closed the connection, or set a URL that it does not lead to.
+    if (!IsConnected() || connectedRoute_.empty()) {
+        Abort(0);
+        return Fail(kHttpConnectionClosed);
+    }
     if (const int code = body_.Rewind(); code != 0) {
         return Fail(code, RequestBody::Describe(code));
     }

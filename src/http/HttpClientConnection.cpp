@@ -143,9 +143,9 @@ int HttpClient::ApplyRoute(Route route) {
     if (CanReuseConnection() && description == connectedRoute_) {
         return 0;
     }
+    connectedRoute_ = std::move(description);
     CloseConnection();
     RETURN_IF_ERROR(CheckAction());
-    connectedRoute_ = std::move(description);
     if (route == Route::Tunnel) {
         RETURN_IF_ERROR(SetUpTunnel());
     } else if (toProxy || ownsTunnel_) {

@@ -76,6 +76,7 @@ int HttpClient::MoveTo(const ParsedUrl& target, bool replacesAccount) {
         RETURN_IF_ERROR(server_.password.Replace(target.password));
     }
     if (!staysAtOrigin) {
+        connectedRoute_.clear();
         CloseConnection();
     }
     int code = UpdateAuthorization(true);
