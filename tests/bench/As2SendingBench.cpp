@@ -1,13 +1,12 @@
 // AS2Sender through the shared library, beside openssl and curl: SHA-256 and AES-256, to a server
 // that drops what it gets. It needs three times the payload, 1 GB or AS2_BENCH_GB, in the folder
 // for temporary files; the run with logs one time more.
-#include <sys/resource.h>
 #include <sys/socket.h>
 
-#include <chrono>
 #include <cstdio>
 
 #include "as2/sender/SenderHost.h"
+#include "bench/As2Bench.h"
 #include "peers/ScriptedPeer.h"
 
 namespace {
@@ -24,23 +23,9 @@ void DropRequest(peers::ScriptedPeer::Connection& connection) {
     connection.Send("HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n");
 }
 
-double Seconds(const std::function<void()>& work) {
-    const auto start = std::chrono::steady_clock::now();
-    work();
-    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-}
-
 class As2SendingBench : public testing::Test {
 protected:
-    As2SendingBench() {
-        const char* gigabytes = std::getenv("AS2_BENCH_GB");
-        const std::string block = Noise(1 << 20);
-        std::ofstream file(payload_, std::ios::binary);
-        for (int left = 1024 * (gigabytes == nullptr ? 1 : std::atoi(gigabytes)); left > 0;
-             --left) {
-            file << block;
-        }
-    }
+    As2SendingBench() { WritePayload(payload_); }
 
     double Send(const std::function<void(SenderHost&)>& prepare = [](SenderHost&) {}) {
         SenderHost sender(url_);
@@ -68,13 +53,6 @@ protected:
         });
         std::filesystem::remove(payload_ + ".p7m");
         return seconds;
-    }
-
-    static void Print(const char* name, double seconds) {
-        rusage usage{};
-        getrusage(RUSAGE_SELF, &usage);
-        std::printf("%-28s %6.2f s; most memory so far %ld MB\n", name, seconds,
-                    usage.ru_maxrss / 1024);
     }
 
     const TempFolder folder_;

@@ -19,6 +19,10 @@ constexpr Failure kNoContent{772,
 constexpr Failure kNoHeaders{
     772, "Could not send Async MDN: you must specify the receipt headers to be sent."};
 constexpr Failure kNotMailed{761, "Could not mail asynchronous receipt: "};
+constexpr Failure kNoMailServer{
+    761, "Could not mail asynchronous receipt: you must specify a mail server."};
+constexpr Failure kNoMailSender{761,
+                                "Could not mail asynchronous receipt: you must specify smtpFrom."};
 constexpr Failure kNotPosted{762, "Unable to post asynchronous receipt: "};
 
 constexpr char kBoundary[] = "MDNBoundary";
@@ -186,10 +190,7 @@ int AS2Receiver::PostReceipt(const std::string& url, std::string_view content,
 int AS2Receiver::MailReceipt(const std::string& addresses, std::string_view content,
                              const std::string& headers) {
     if (options_.smtpServer.empty() || options_.smtpFrom.empty()) {
-        return ReportFailure(
-            kNotMailed.code,
-            {kNotMailed.text, options_.smtpServer.empty() ? "you must specify a mail server."
-                                                          : "you must specify smtpFrom."});
+        return ReportFailure(options_.smtpServer.empty() ? kNoMailServer : kNoMailSender);
     }
     SMTP client;
     client.SetOwner(*this);

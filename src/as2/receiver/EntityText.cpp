@@ -7,6 +7,7 @@
 #include "as2/exchange/CemRequestRecord.h"
 #include "mime/headers/HeaderFields.h"
 #include "mime/headers/HeaderParameters.h"
+#include "mime/smime/EntityHeaders.h"
 #include "runtime/text/TextHelpers.h"
 
 namespace {
@@ -71,8 +72,10 @@ bool IsRelatedMultipart(std::string_view headers) {
     return MediaTypeOf(headers) == kRelatedType;
 }
 
-bool IsUntypedSmime(std::string_view headers) {
+bool IsUnknownSmime(std::string_view headers) {
     const std::string type = MediaTypeOf(headers);
+    EntityType known;
     return (type == "application/pkcs7-mime" || type == "application/x-pkcs7-mime") &&
-           ParameterOf(headers, "Content-Type", "smime-type").empty();
+           (known.Parse(headers) != 0 || known.kind == EntityKind::Content) &&
+           !EqualsNoCase(ParameterOf(headers, "Content-Type", "smime-type"), "certs-only");
 }

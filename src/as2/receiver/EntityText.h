@@ -20,5 +20,5 @@ std::string ParameterOf(std::string_view headers, std::string_view field, std::s
 bool IsCertificateExchange(std::string_view headers);
 // A payload with attachments.
 bool IsRelatedMultipart(std::string_view headers);
-// S/MIME that does not say which kind: the parameter is optional (RFC 8551, section 3.2.2).
-bool IsUntypedSmime(std::string_view headers);
+// S/MIME that names no kind, as RFC 8551 allows, or one that we do not know.
+bool IsUnknownSmime(std::string_view headers);

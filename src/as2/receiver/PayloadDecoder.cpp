@@ -24,12 +24,12 @@ int Offer(CertificateList& list, std::initializer_list<const CertificateSlot*> s
 bool PayloadDecoder::IsProtected(std::string_view headers) {
     EntityType type;
     // The chain will meet the same failure, and tell it.
-    return type.Parse(headers) != 0 || type.kind != EntityKind::Content || IsUntypedSmime(headers);
+    return type.Parse(headers) != 0 || type.kind != EntityKind::Content || IsUnknownSmime(headers);
 }
 
 Verdict PayloadDecoder::DecodeProtected(std::string_view headers, InputStream& body) {
     chain_.SetProtectionChecks(true, options_.requireEncrypt, options_.requireSign);
-    chain_.decrypt = IsUntypedSmime(headers);  // else it would be stored as it is, and confirmed
+    chain_.decrypt = IsUnknownSmime(headers);  // else it would be stored as it is, and confirmed
     chain_.requiredSignatureAlgorithms = ByteString(options_.requiredSignatureAlgorithms);
     chain_.acceptAnyHashAlgorithm = options_.acceptAnyHashAlgorithm;
     chain_.normalizeMic = options_.normalizeMic;

@@ -2,6 +2,7 @@
 #include <regex>
 
 #include "as2/receiver/ReceiverHost.h"
+#include "peers/MailSink.h"
 
 namespace {
 
@@ -129,6 +130,28 @@ TEST(ReceiptsTest, IsPostedLaterToThePathAsItWasWritten) {
     EXPECT_EQ(SendLater(receiver, "mailto:a@b", receipt), 761);
     EXPECT_EQ(SendLater(receiver, "FTP://Host", receipt), 702);
     EXPECT_EQ(receiver.LastError(), "Unrecognized value for ReceiptDeliveryOption: ftp://host");
+}
+
+TEST(ReceiptsTest, IsMailedToEveryAddressWithItsSignatureWhole) {
+    peers::MailSink server;
+    ASSERT_TRUE(server.Start());
+    const partner::Message request = partner::Make("order", {"layers=sign"});
+    ReceiverHost receiver;
+    receiver.Configure(
+        {"SMTPServer=127.0.0.1:" + std::to_string(server.Port()), "SMTPFrom=as2@us.invalid"});
+    ASSERT_EQ(receiver.Process(request), 0);
+    ASSERT_EQ(receiver.CallWith(RECEIVER(DO_CREATE_MDN_RECEIPT), "", "", "A dot:\r\n.\r\nmore"), 0);
+    ASSERT_EQ(
+        SendLater(receiver, "MailTo:One@partner.invalid;two@partner.invalid", receiver.Receipt()),
+        0)
+        << receiver.LastError();
+    ASSERT_EQ(server.Received().size(), 1u);
+    const auto [envelope, content] = server.Received()[0];
+    EXPECT_EQ(envelope, "as2@us.invalid One@partner.invalid two@partner.invalid");
+    const partner::Message seen = partner::Check(partner::Message::Split(content));
+    EXPECT_EQ(seen["signed"] + seen["mic"], "1" + request["mic"]);
+    EXPECT_EQ(SendLater(receiver, "mailto:bad@partner.invalid", receiver.Receipt()), 761);
+    EXPECT_PRED2(Has, receiver.LastError(), "No such user");
 }
 
 TEST(ReceiptsTest, IsPostedOverTlsWhereAHandlerMayDestroyTheReceiver) {

@@ -92,6 +92,11 @@ TEST(RefusalsTest, EachHasItsCodeAndItsReceipt) {
          0x80,
          kUnexpected},
 
+        {{"type=application/pkcs7-mime; smime-type=authEnveloped-data"},
+         {},
+         446,
+         0x80,
+         kUnexpected},
         {{"type=multipart/encrypted"}, {}, 711, 0x01, kDecryption},
         {{"layers=sign", "type=multipart/related; boundary=never"}, {}, 282, 0x80, kUnexpected},
         {{"options=signed-receipt-protocol=required, pgp-signature"},

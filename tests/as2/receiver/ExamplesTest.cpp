@@ -1,0 +1,53 @@
+// The two example hosts, on the way that the README shows.
+#include <regex>
+
+#include "as2/receiver/ReceiverHost.h"
+
+namespace {
+
+TEST(ExamplesTest, TheReadmeLeadsFromTwoCertificatesToAVerifiedReceipt) {
+    const std::string readme = ReadFile(README);
+    const std::size_t start = readme.find("```sh\n", readme.find("## A first AS2 message")) + 6;
+    const peers::Port port;
+    const std::string script =
+        std::regex_replace(readme.substr(start, readme.find("```", start) - start),
+                           std::regex("4080"), std::to_string(port.Number()));
+    const TempFolder folder;
+    const peers::Result result =
+        peers::Run({.arguments = {"bash", "-eo", "pipefail"}, .folder = folder.Path()},
+                   "PATH='" EXAMPLES "':$PATH\n" + script);
+    EXPECT_EQ(result.exitCode, 0) << result.output << result.errors;
+    EXPECT_PRED2(Has, result.output, "accepted: ");
+    EXPECT_EQ(folder.Content("bob/alice/Incoming/order.x12"), "ST*850*0001~\n");
+    EXPECT_PRED2(Has, result.output, "receipt verified: signed by CN=bob");
+}
+
+TEST(ExamplesTest, TheReceiverServesOnlyPartnersWhoSign) {
+    peers::Server host;
+    std::filesystem::create_directory(host.Folder().At("partner"));
+    ASSERT_TRUE(host.Start(
+        {.arguments = {EXAMPLES "/as2_receive", "@FOLDER@", "@PORT@"},
+         .files = {{"me.cfg", "<MyInfo><Organization>us</Organization><SigningCert>" +
+                                  partner::KeyFile("us.pem") + "</SigningCert></MyInfo>"},
+                   {"partner/partner.cfg",
+                    "<PartnerInfo><Organization>partner</Organization><SigningCert>" +
+                        partner::KeyFile("partner.crt") + "</SigningCert></PartnerInfo>"}}}));
+    const struct {
+        partner::Options options;
+        const char *status, *disposition;
+    } cases[] = {
+        {{"layers=sign,encrypt"}, "200", "; processed\r\n"},
+        {{"layers="}, "200", "processed/Error"},
+        {{"layers=sign", "from=SeLf"}, "403", ""},
+        {{"layers=sign", "from=../partner"}, "403", ""},
+    };
+    for (const auto& [options, status, disposition] : cases) {
+        const partner::Message reply = partner::Post(
+            "http://127.0.0.1:" + std::to_string(host.Port()), partner::Make("order", options));
+        EXPECT_EQ(reply["status"], status) << options.back();
+        EXPECT_PRED2(Has, reply.body, disposition);
+    }
+    EXPECT_EQ(FilesIn(host.Folder().At("partner/Incoming")), (Files{{"order.edi", "order"}}));
+}
+
+}  // namespace
