@@ -1,13 +1,14 @@
-// The blocks that the connections of one instance read into, one after the other.
+// The blocks that connections read into, one after the other. The few spare ones belong to the
+// process, so that an idle instance holds none.
 #pragma once
 
-#include <algorithm>
 #include <cstddef>
 #include <memory>
-#include <vector>
 
 struct ReceiveBlock {
     explicit ReceiveBlock(std::size_t count) : bytes(new char[count]), size(count) {}
+    ReceiveBlock(std::unique_ptr<char[]> room, std::size_t count)
+        : bytes(std::move(room)), size(count) {}
 
     std::unique_ptr<char[]> bytes;
     std::size_t size;
@@ -21,24 +22,7 @@ public:
     // A read, behind the longest line that can be waiting for its end.
     static constexpr std::size_t kBlockSize = kReadSize + 64 * 1024;
 
-    Block Take(std::size_t size) {
-        if (spare_.empty() || size > kBlockSize) {
-            return std::make_shared<ReceiveBlock>(std::max(size, kBlockSize));
-        }
-        Block block = std::move(spare_.back());
-        spare_.pop_back();
-        return block;
-    }
-
+    Block Take(std::size_t size);
     // Keeps it for the next one, unless somebody else still holds it.
-    void Give(Block block) {
-        if (block.use_count() == 1 && block->size == kBlockSize && spare_.size() < kMostSpare) {
-            spare_.push_back(std::move(block));
-        }
-    }
-
-private:
-    static constexpr std::size_t kMostSpare = 2;  // records, and what they decrypt to
-
-    std::vector<Block> spare_;
+    void Give(Block block);
 };
