@@ -1,6 +1,7 @@
 #include "as2/ReceiptRecord.h"
 
 #include "as2/As2Text.h"
+#include "as2/ReportSink.h"
 #include "http/ContentDecoder.h"
 #include "http/HttpText.h"
 #include "mime/MimeMessage.h"
@@ -77,17 +78,26 @@ int ReceiptRecord::Load(std::string_view newHeaders, std::string_view body, Codi
     // Without headers of its own, a receipt brings them at the start of its content.
     RETURN_IF_ERROR(SetHeadersText(message.messageHeaders.View()));
     isSigned = message.contentType.EqualsNoCase("multipart/signed");
-    if (!isSigned) {
-        RETURN_IF_ERROR(ReadReport(message));
-    } else {
-        RETURN_IF_ERROR(
-            GetHeaderValueParameter(message.contentTypeAttr.View(), "protocol", signingProtocol));
-        ByteString report;
-        RETURN_IF_ERROR(DecodePart(message, 0, report));
-        RETURN_IF_ERROR(TakeReport(message.PartAt(0)->headers.View(), std::move(report)));
-    }
+    RETURN_IF_ERROR(isSigned ? ReadSignedPart(message) : ReadReport(message));
     isDecoded = true;
     return 0;
+}
+
+int ReceiptRecord::ReadSignedPart(MimeMessage& message) {
+    RETURN_IF_ERROR(
+        GetHeaderValueParameter(message.contentTypeAttr.View(), "protocol", signingProtocol));
+    ByteString part;
+    RETURN_IF_ERROR(ReportResultOf(*this, message, message.GetPartRawData(0, part)));
+    // Told nothing else, the chain undoes compression and the transfer encoding alone.
+    ReportSink report;
+    SmimeDecodeChain chain;
+    chain.contentSink = &report;
+    MemoryInputStream body;
+    (void)body.SetSource(&part);  // only null is refused
+    const int code = chain.Process(message.PartAt(0)->headers.View(), body);
+    RETURN_IF_ERROR(report.isTooLarge ? ReportFailure(kBadReceiptFormat)
+                                      : ReportResultOf(*this, chain, code));
+    return TakeReport(report.headers.View(), std::move(report.body));
 }
 
 int ReceiptRecord::DecodeContentCoding(Coding coding) {

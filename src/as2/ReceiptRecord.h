@@ -57,6 +57,7 @@ private:
     void ClearReport();
     int DecodeContentCoding(Coding coding);
     int Parse(MimeMessage& message, std::string_view entityHeaders, ByteString&& body);
+    int ReadSignedPart(MimeMessage& message);
     int ReadReport(MimeMessage& report);
     int DecodePart(MimeMessage& message, int index, ByteString& bytes);
 };

@@ -32,7 +32,12 @@ AS2Sender::AS2Sender() {
     NewMessageId();
 }
 
-AS2Sender::~AS2Sender() = default;
+// A request in the background reads the spool, which goes before the client does.
+AS2Sender::~AS2Sender() {
+    SetSink(nullptr);
+    sequel_ = nullptr;
+    (void)DoAction(HttpAction::Interrupt);  // which cannot fail
+}
 
 // --- The message id ---
 

@@ -45,7 +45,9 @@ void AS2Sender::BeginMessage() {
     isInterrupted_ = false;
     debugInfo_.Clear();
     mic_ = {};
+    const int headerIndex = receipt.headerIndex;
     receipt.Reset();
+    receipt.headerIndex = headerIndex;
     receiptSignerCert.ForgetSigner();
     Request().contentType.clear();
 }

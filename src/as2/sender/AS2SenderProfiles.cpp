@@ -17,9 +17,14 @@ int AS2Sender::ApplyProfiles() {
     RETURN_IF_ERROR(PutBackPartner());
     PartnerPlan plan(*this);
     RETURN_IF_ERROR(plan.Make(ownProfile_.Data(), partnerProfile_.Data(), !mdnTo.IsEmpty()));
-    RETURN_IF_ERROR(ApplyCertificates(plan));
+    int code = ApplyCertificates(plan);
     for (const auto& [value, text] : plan.values) {
-        RETURN_IF_ERROR(SetForPartner(value, text));
+        code = code != 0 ? code : SetForPartner(value, text);
+    }
+    if (code != 0) {
+        const std::string text = LastErrorText();
+        (void)PutBackPartner();  // the first failure is the one to tell
+        return ReportFailure(code, text);
     }
     return 0;
 }

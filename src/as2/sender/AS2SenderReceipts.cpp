@@ -91,10 +91,6 @@ int AS2Sender::DecodeStoredReceipt() {
         return ReportFailure(kNoReceiptGiven);
     }
     RETURN_IF_ERROR(receipt.isDecoded ? 0 : ReportResultOf(*this, receipt, receipt.Reload()));
-    // One that is compressed inside its signature shows its id to the verifier alone.
-    if (receipt.isSigned && receipt.originalMessageId.IsEmpty()) {
-        RETURN_IF_ERROR(VerifyReceiptSignature());
-    }
     return ExtractLogIdsFromMdn();
 }
 

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "as2/ReportSink.h"
 #include "mime/headers/HeaderFields.h"
 #include "mime/headers/HeaderFolding.h"
-#include "mime/smime/SmimeDecodeChain.h"
 #include "runtime/text/TextHelpers.h"
 
 namespace {
@@ -70,18 +70,6 @@ int NormalizeDisposition(std::string_view value, std::string& disposition) {
         rest.remove_prefix(slash + 1);
     }
 }
-
-// A receipt may be compressed inside its signature.
-struct ReportSink final : SmimeContentSink {
-    int OnHeaders(std::string_view lines) override { return headers.Assign(lines); }
-    int OnContent(std::string_view block) override {
-        isTooLarge = std::ssize(block) > kMostReceiptBytes - body.Length();
-        return isTooLarge ? kBadReceiptFormat.code : body.Append(block);
-    }
-
-    ByteString headers, body;
-    bool isTooLarge = false;
-};
 
 }  // namespace
 

@@ -166,6 +166,7 @@ TEST_F(EventsTest, WithANegativeTimeoutThePostEndsInDoEvents) {
             EXPECT_EQ(error, isTrue ? 0 : 532);
             EXPECT_EQ(partner_.Part(), "ISA*00~");
             EXPECT_EQ(sender.Text(SENDER(MDN_RECEIPT_MIC_VALUE)), partner_.Request()["mic"]);
+            EXPECT_EQ(sender.Post(), "0");  // and it is destroyed in the middle of this one
         }
     }
 }

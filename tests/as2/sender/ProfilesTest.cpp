@@ -83,6 +83,10 @@ TEST_F(ProfilesTest, AProfileWithAGapLeavesNoPartner) {
         EXPECT_EQ(sender_.Text(SENDER(AS2_TO)) + sender_.Text(SENDER(RECEIPT_SIGNER_CERT_SUBJECT)),
                   "");
     }
+    std::filesystem::create_directory(folder_.At("bad"));
+    folder_.Put("bad/PendingInfo", "no folder");
+    EXPECT_TRUE(Load(Partner("bad", known + Field("DataDir", folder_.Path()))).starts_with("614"));
+    EXPECT_EQ(sender_.Text(SENDER(AS2_TO)), "");
     EXPECT_EQ(sender_.Call(SENDER(DO_LOAD_PROFILE), "<Other/>"), 607);
 }
 

@@ -70,6 +70,7 @@ TEST_F(ReceiptsTest, LaterInANewInstance) {
         SenderHost later(partner_.Url());
         later.Set(SENDER(ASYNC_MDN_INFO_DIR), folder_.At("info"));
         later.Set(SENDER(MDN_OPTIONS), "");
+        EXPECT_EQ(later.Config("MDNFile=" + folder_.Put("mdn", partner_.Receipt().Whole())), "");
         EXPECT_EQ(later.Verify(partner_.Receipt()), c.code) << later.LastError();
         EXPECT_EQ(later.Text(SENDER(MESSAGE_ID)), sender.Text(SENDER(MESSAGE_ID)));
         EXPECT_EQ(later.Config("CustomData"), "<A & B>");
