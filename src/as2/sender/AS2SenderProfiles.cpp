@@ -148,10 +148,11 @@ int AS2Sender::SetAsyncMdnInfoDir(std::string_view path) {
     }
     options_.asyncMdnInfoDir = std::move(folder);
     const std::string_view stored = options_.asyncMdnInfoDir.View();
-    const auto number =
-        static_cast<std::uint32_t>(stored.empty() ? 0 : CreateDirectoryTree(stored));
-    return number == 0
-               ? 0
-               : ReportFailure(kVerificationFileFailed, {"Cannot create directory \"", stored,
-                                                         "\": ", DescribeSystemError(number)});
+    const int number = stored.empty() ? 0 : CreateDirectoryTree(stored);
+    if (stored.empty() || IsDirectory(stored)) {
+        return 0;
+    }
+    const auto cause = number == 0 ? platform::kAlreadyExists : static_cast<std::uint32_t>(number);
+    return ReportFailure(kVerificationFileFailed, {"Cannot create directory \"", stored,
+                                                   "\": ", DescribeSystemError(cause)});
 }
