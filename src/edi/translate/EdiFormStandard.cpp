@@ -3,6 +3,7 @@
 #include <span>
 
 #include "edi/engine/standards/EdifactStandard.h"
+#include "edi/engine/standards/Hl7Standard.h"
 #include "edi/engine/standards/X12Standard.h"
 #include "edi/schema/SchemaModel.h"
 #include "edi/translate/FormCharacters.h"
@@ -186,7 +187,9 @@ bool EdiFormStandard::StartDocument(std::string_view firstElement, bool hasEleme
     if (delimitersFromDocument_) {
         delimiters_.componentSeparator = namedDelimiters_.componentSeparator;
         delimiters_.elementSeparator = namedDelimiters_.elementSeparator;
-        delimiters_.releaseCharacter = namedDelimiters_.releaseCharacter;
+        // No ISA could tell readers of one: what it is meant to hide would be structure to them.
+        delimiters_.releaseCharacter =
+            inner_->Id() == StandardId::X12 ? '\0' : namedDelimiters_.releaseCharacter;
         delimiters_.repetitionSeparator = namedDelimiters_.repetitionSeparator;
         delimiters_.segmentTerminator = namedDelimiters_.segmentTerminator;
         delimiters_.decimalMark = namedDelimiters_.decimalMark;

@@ -13,11 +13,6 @@
 
 #include "edi/engine/standards/EdiStandard.h"
 
-// In the order in which the second field of an HL7 header names them.
-inline constexpr char EdiDelimiters::*kEncodingCharacters[] = {
-    &EdiDelimiters::componentSeparator, &EdiDelimiters::repetitionSeparator,
-    &EdiDelimiters::releaseCharacter, &EdiDelimiters::subComponentSeparator};
-
 // Choices of the translator. Selecting the standard gives them their defaults again.
 struct EdiFormSettings {
     // How the XML form shows descriptions of the schema.

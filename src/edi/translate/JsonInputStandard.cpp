@@ -97,9 +97,11 @@ int JsonInputStandard::OpenContainer(bool isArray) {
     RETURN_IF_ERROR(isArray ? ScopeOfItems(scope) : 0);
     const bool isOpen = !isArray && scope != Scope::Ignored;
     // Hosts may note things of their own in an envelope level, as values or lists of values. An
-    // object anywhere below those is a part of the document under a wrong key.
-    const bool holdsData = !isArray && scope == Scope::Ignored &&
-                           (containers_.back().scope > Scope::Transaction || IsLikeArrayKey());
+    // object anywhere below those is a part of the document under a wrong key, and so is a
+    // second header.
+    const bool holdsData =
+        !isArray && scope == Scope::Ignored &&
+        (containers_.back().scope > Scope::Transaction || IsLikeArrayKey() || IsMarkedKey("meta"));
     containers_.push_back({isArray, scope, isOpen, holdsData});
     RETURN_IF_ERROR(scope == Scope::Interchange ? ReadDelimiters({}) : 0);
     return isOpen ? builder_.Open(scope, scope == Scope::Segment ? std::string_view() : key_) : 0;

@@ -1,5 +1,6 @@
 #include "edi/translate/TranslatorWriter.h"
 
+#include "edi/engine/standards/Hl7Standard.h"
 #include "edi/engine/standards/X12Standard.h"
 #include "edi/translate/EdiTranslatorCore.h"
 #include "edi/translate/RenamingRules.h"

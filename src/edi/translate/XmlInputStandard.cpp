@@ -1,6 +1,7 @@
 #include "edi/translate/XmlInputStandard.h"
 
 #include <charconv>
+#include <utility>
 
 #include "edi/translate/FormCharacters.h"
 #include "platform/text.h"
@@ -79,6 +80,7 @@ void XmlInputStandard::KeepUtf8() {
 // --- Events. A failure ends the parse. ---
 
 int XmlInputStandard::OnStartElement(const XmlName& name, bool /*empty*/) {
+    blanks_.clear();
     return Fail(builder_.IsInSegment() ? OpenPart(name.local) : OpenMember(name.local));
 }
 
@@ -87,6 +89,7 @@ int XmlInputStandard::OnEndElement(const XmlName&, bool /*empty*/) {
     if (scope == Scope::None) {
         return 0;  // the parser reports it
     }
+    blanks_.clear();
     skipped_ = scope == Scope::Neutral || scope == Scope::Trailer;
     return Fail(builder_.Close());
 }
@@ -95,6 +98,9 @@ int XmlInputStandard::OnText(std::string_view text) {
     const Scope scope = builder_.Current();
     if (failure_ != 0 || scope == Scope::None || scope == Scope::Ignored) {
         return failure_;
+    }
+    if (!blanks_.empty() && !text.empty()) {
+        RETURN_IF_ERROR(Fail(builder_.AddText(std::exchange(blanks_, {}))));
     }
     return Fail(builder_.AddText(text));
 }
@@ -111,8 +117,15 @@ int XmlInputStandard::OnEvalEntity(std::string_view name, std::string_view& valu
     return character == '?' ? 0 : Fail(ReportToOwner(kCharacterLost));
 }
 
+// To the parser a comment or CDATA section ends a text, but the value goes on.
 int XmlInputStandard::OnIgnorableWhitespace(std::string_view text) {
-    return KeepsBlanks() ? OnText(text) : 0;
+    if (KeepsBlanks()) {
+        return OnText(text);
+    }
+    if (builder_.Current() == Scope::Part && builder_.Elements().HasText()) {
+        blanks_.append(text);
+    }
+    return 0;
 }
 
 int XmlInputStandard::OnSpecialSection(std::string_view, std::string_view content) {

@@ -72,8 +72,7 @@ private:
     EdiFormBuilder builder_{*this, false};
     XmlParser parser_;
     XmlParser* source_ = &parser_;  // of the running event
-    std::string endTag_;            // of the open segment, up to its name
-    bool insideTag_ = false;
+    std::string blanks_;            // behind the text of a value: part of it if more text follows
     int failure_ = 0;
     bool skipped_ = false;
 };

@@ -283,6 +283,24 @@ TEST(WritersTest, PlacesElementsRepetitionsAndComponents) {
     }
 }
 
+TEST(WritersTest, UsesTheSeparatorsThatTheHostWritesIntoTheHeader) {
+    const std::string header =
+        "StartInterchange 005010\n|00|-|00|-|ZZ|S|ZZ|R|260709|1200|!|00501|000000001|0|P|/\n"
+        "StartTransaction 837\n|837|0001\n";
+    WriterHost x12;
+    ASSERT_EQ(x12.Run(header + "+SV1|HC:1>2\nRepeatElement\n|a^b\nEndSegment"), 0);
+    EXPECT_TRUE(x12.Output().ends_with("*P*/~ST*837*0001~SV1*HC/1>2!a^b~")) << x12.Output();
+    EXPECT_EQ(x12.Run("+MSG|a/b\nEndSegment"), 1099);
+    // They hold for that document alone.
+    ASSERT_EQ(x12.Run("EndInterchange\nStartTransaction 837\n|837|0001\n+SV1|HC:1\nEndSegment"), 0);
+    EXPECT_EQ(x12.Output(), "ST*837*0001~SV1*HC>1~");
+
+    WriterHost hl7(EXPORTS_OF(HL7Writer));
+    ASSERT_EQ(hl7.Run("StartTransaction ADT_A01\n|-|$~\\&|a:b\n+PID|a$b^c\nEndSegment"), 0);
+    EXPECT_TRUE(hl7.Output().starts_with("MSH|$~\\&|a$b")) << hl7.Output();
+    EXPECT_TRUE(hl7.Output().ends_with("PID|a\\S\\b^c\r")) << hl7.Output();
+}
+
 TEST(WritersTest, RefusesWhatIsOutOfPlace) {
     const std::string header = std::string(kX12Header) + "FlushSegment\n";
     const std::string transaction = "StartTransaction 850\n|850|0001\n";

@@ -243,6 +243,11 @@ TEST(TranslatorTest, NoValueIsLostOrBecomesStructure) {
         {kX12, kXml, kX12Note, "hello", "&#x3F;&#252;", 0, "MSG*?\xFC~", "CodePage=1252"},
         {kX12, kXml, kX12Note, "<ISA02 desc=\"Authorization Information\">",
          "<ISA02>123456789012345", 0, "ISA*00*123456789012345*", "AllowShortISA=True"},
+        {kX12, kXml, kX12Note, "</ISA16>", "</ISA16><ISA17>x</ISA17>", 1099, "ISA17"},
+        {kX12, kJson, kX12Note, R"("segments")", R"("meta":{"ST01":"810"},"segments")", 1014,
+         "incomplete"},
+        // blanks inside a value, but not those around it
+        {kX12, kXml, kX12Note, "hello", " a <![CDATA[b]]> <!-- -->\nc ", 0, "MSG*a b \nc~"},
         // fields of a header that are left out
         {kEdifact, kXml, kEdifactNote, "</UNB5>", "</UNB5><UNB7>APP</UNB7>", 0, "+3++APP'"},
     };
@@ -262,6 +267,16 @@ TEST(TranslatorTest, NoValueIsLostOrBecomesStructure) {
         EXPECT_NE(result.find(c.expected), std::string::npos) << result;
         EXPECT_EQ(c.code == 0 ? back.findings : "", "");
     }
+}
+
+// No reader could know of it, and would take what it hides for a segment.
+TEST(TranslatorTest, ADocumentCannotGiveX12AReleaseCharacter) {
+    Translator there;
+    ASSERT_EQ(there.Run(kX12Note), 0);
+    Translator back;
+    back.SetInputFormat(kXml);
+    back.SetOutputFormat(kX12);
+    EXPECT_EQ(back.Run(Replaced(Replaced(there.Output(), ". ^~", ".?^~"), "hello", "a~N1")), 1099);
 }
 
 TEST(TranslatorTest, WritesOnlyWhatTheFormsCanHold) {

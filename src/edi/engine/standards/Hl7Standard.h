@@ -7,6 +7,11 @@
 
 #include "edi/engine/standards/EdiStandard.h"
 
+// In the order in which the second field of an HL7 header names them.
+inline constexpr char EdiDelimiters::*kEncodingCharacters[] = {
+    &EdiDelimiters::componentSeparator, &EdiDelimiters::repetitionSeparator,
+    &EdiDelimiters::releaseCharacter, &EdiDelimiters::subComponentSeparator};
+
 class Hl7Standard final : public EdiStandard {
 public:
     Hl7Standard() : EdiStandard(TableOf(StandardId::Hl7)) {}

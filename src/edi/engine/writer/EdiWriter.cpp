@@ -54,6 +54,7 @@ void EdiWriter::ResetDocument() {
         header.Reset();
     }
     schema_.reset();
+    namedDelimiters_.reset();
 }
 
 // --- Output ---

@@ -11,6 +11,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string_view>
 
 #include "edi/engine/EdiEngine.h"
@@ -176,6 +177,8 @@ private:
     EdiSegment pending_;     // without a tag when there is none
     EdiSegment headers_[3];  // the trailers repeat their control numbers
     std::shared_ptr<const SchemaTransactionSet> schema_;
+    // Readers go by what the last ISA or HL7 header names, whatever the settings say.
+    std::optional<EdiDelimiters> namedDelimiters_;
 
     bool overwrite_ = false;
     bool transactionOnly_ = false;  // a transaction is a whole document

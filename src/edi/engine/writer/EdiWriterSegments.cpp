@@ -1,8 +1,10 @@
 // The pending segment of the writer: how it is built, checked and written.
 #include <string>
 
+#include "edi/engine/standards/Hl7Standard.h"
 #include "edi/engine/writer/EdiWriter.h"
 #include "edi/schema/SchemaModel.h"
+#include "runtime/text/TextHelpers.h"
 
 namespace {
 
@@ -17,6 +19,9 @@ constexpr Failure kNoTransaction{
 constexpr Failure kNoRepetition{
     1010, "The current EDI standard/version does not support repeatable elements."};
 constexpr Failure kDocumentEnded{1010, "The document was ended while its segment was checked."};
+constexpr Failure kIsaTooLong{1099, "Element ISA17 is not defined in the schema, but is present."};
+
+constexpr int kIsaElements = 16;
 
 const SchemaSegment* FindByTag(const SchemaNode& parent, std::string_view tag) {
     for (int i = 0; i < parent.ChildCount(); ++i) {
@@ -47,6 +52,35 @@ std::string TagAsRead(std::string_view tag) {
                kByteOrderMark.find(byte) != std::string_view::npos;
     });
     return read;
+}
+
+std::string_view PlainValueAt(const EdiSegment& segment, int index) {
+    std::string_view value;
+    return index < segment.ElementCount() && segment.GetPlainValue(index, value) ? value : "";
+}
+
+// ISA11 may also be a code, and a blank stands for none.
+EdiDelimiters NamedByIsa(const EdiSegment& header, EdiDelimiters delimiters) {
+    const auto take = [&header](int index, char& separator) {
+        const std::string_view value = PlainValueAt(header, index);
+        if (value.size() == 1 && value != " " && !IsAsciiLetter(value[0]) &&
+            !IsAsciiDigit(value[0])) {
+            separator = value[0];
+        }
+    };
+    take(15, delimiters.componentSeparator);
+    if (delimiters.repetitionSeparator != '\0') {
+        take(10, delimiters.repetitionSeparator);
+    }
+    return delimiters;
+}
+
+EdiDelimiters NamedByHl7Header(const EdiSegment& header, EdiDelimiters delimiters) {
+    const std::string_view encoding = PlainValueAt(header, 1);
+    for (std::size_t i = 0; i < std::size(kEncodingCharacters) && !encoding.empty(); ++i) {
+        delimiters.*kEncodingCharacters[i] = i < encoding.size() ? encoding[i] : '\0';
+    }
+    return delimiters;
 }
 
 }  // namespace
@@ -205,7 +239,17 @@ SegmentLayout EdiWriter::LayoutOf(const EdiSegment& segment) const {
 }
 
 int EdiWriter::RenderSegment(const EdiSegment& segment, ByteString& out) {
-    const int code = ::RenderSegment(segment, Standard().Delimiters(), LayoutOf(segment),
+    const SegmentLayout layout = LayoutOf(segment);
+    const EdiDelimiters& set = Standard().Delimiters();
+    if (layout == SegmentLayout::X12Header) {
+        if (segment.ElementCount() > kIsaElements) {
+            return ReportFailure(kIsaTooLong);  // its terminator is known by its place
+        }
+        namedDelimiters_ = NamedByIsa(segment, set);
+    } else if (layout == SegmentLayout::Hl7Header) {
+        namedDelimiters_ = NamedByHl7Header(segment, set);
+    }
+    const int code = ::RenderSegment(segment, namedDelimiters_ ? *namedDelimiters_ : set, layout,
                                      includeEmptyElements_, out);
     // No setting would help then.
     return code == kNoRepeatDelimiter.code && !AllowsRepetition() ? ReportFailure(kNoRepetition)
