@@ -297,6 +297,13 @@ TEST(EdiParserTest, KeepsHl7MessagesApart) {
             {a + "\nMSH is\nPID|\nMS", "<FHS <MSH PID[A\nMSH is\nPID][\nMS] >TXE >FTS"},
             {a + "\rMSH|^~\\&|\rPID|B\r", "<FHS <MSH PID[A] =1102"},
             {a + "\rMSH", "<FHS <MSH PID[A] =1102"},
+            // Files joined without a line end
+            {a + b, "<FHS <MSH =1102"},
+            {a + "\x1C\x0B" + b, "<FHS <MSH =1102"},
+            {a + "\rx" + b, "<FHS <MSH PID[A] =1102"},
+            // Segments without a message, but not those that senders add to one
+            {"EVN|1\rPID|A\rPV1|1\r" + b, "PID[A] !30 PV1[1] " + one},
+            {b + "ZPI|1\r", "<FHS <MSH PID[B] >TXE ZPI[1] >FTS", SchemaText::Parse("MSH EVN? PID")},
             // First lines that are no header
             {"Note\r" + b, one},
             {"Note\n" + b, one},
@@ -354,22 +361,24 @@ TEST(EdiParserTest, ReadsNoInterchangeWithoutItsHeader) {
     const auto group = [](const std::string& date, const std::string& version) {
         return X12("GS*PO*S1*R1*" + date + "*1200*1*X*" + version + "~GE*0*1~");
     };
-    ExpectStructures(StandardId::X12,
-                     {
-                         {x12 + "\x1A" + other + kNuls + "\f" + kMark + x12 + "\x1A",
-                          x12Read + " " + x12Read + " " + x12Read},
-                         {"Note\n" + x12, "=1102"},
-                         {x12.substr(isa.size()), "=1102"},
-                         {x12 + "~" + x12, x12Read + " =1102"},
-                         {isa + x12, "<ISA =1015"},
-                         {isa + "ST*850*1~\r\n" + kMark + other, "<ISA <ST =1015"},
-                         {isa + "I SA" + x12.substr(3, 101) + ">~", "<ISA =1015"},
-                         {X12("ST*850*1~ISAX*1~SE*3*1~"), "<ISA <ST ISAX[1] >SE >IEA"},
-                         {lines, "<ISA <ST HL[] >SE >IEA"},
-                         {group("970501", "003010"), "<ISA <GS >GE >IEA"},
-                         {group("970501", "004010"), "<ISA <GS !11 >GE >IEA"},
-                         {group("9705011", "003010"), "<ISA <GS !11 >GE >IEA"},
-                     });
+    ExpectStructures(
+        StandardId::X12,
+        {
+            {x12 + "\x1A" + other + kNuls + "\f" + kMark + x12 + "\x1A",
+             x12Read + " " + x12Read + " " + x12Read},
+            {"Note\n" + x12, "=1102"},
+            {x12.substr(isa.size()), "=1102"},
+            {x12 + "~" + x12, x12Read + " =1102"},
+            {isa + x12, "<ISA =1015"},
+            {isa + "ST*850*1~\r\n" + kMark + other, "<ISA <ST =1015"},
+            {isa + "I SA" + x12.substr(3, 101) + ">~", "<ISA =1015"},
+            {X12("ST*850*1~ISAX*1~SE*3*1~"), "<ISA <ST ISAX[1] >SE >IEA"},
+            {X12("TA1*1~ST*850*1~SE*2*1~REF*1~"), "<ISA TA1[1] <ST >SE REF[1] !30 >IEA"},
+            {lines, "<ISA <ST HL[] >SE >IEA"},
+            {group("970501", "003010"), "<ISA <GS >GE >IEA"},
+            {group("970501", "004010"), "<ISA <GS !11 >GE >IEA"},
+            {group("9705011", "003010"), "<ISA <GS !11 >GE >IEA"},
+        });
     const std::string unb = "UNB+UNOC:3+A+B+260709:1200+7'";
     const std::string edifact = unb + "UNZ+0+7'";
     ExpectStructures(StandardId::Edifact,
@@ -379,6 +388,7 @@ TEST(EdiParserTest, ReadsNoInterchangeWithoutItsHeader) {
                               kNuls + edifact + "\f" + edifact,
                           "<UNB >UNZ <UNB >UNZ"},
                          {"Note\nUNA:+.? '" + edifact, "=1102"},
+                         {unb + "USH+1'BGM+1'UNZ+0+7'", "<UNB USH[1] BGM[1] !30 >UNZ"},
                          {"UNBIND\n" + edifact, "=1102"},
                          {"UNA:+.?'" + edifact, "=1102"},
                          {"UNA:+.? 'UNH+1+A:D:96A:UN'", "=1102"},

@@ -65,6 +65,13 @@ public:
         EXPECT_EQ(SetInputData(std::string(text).c_str()), 0);
         return Parse();
     }
+    // As a host that passes on what arrives. Ends with the first failure.
+    int ParseInPieces(std::string_view text, std::size_t length) {
+        for (; !text.empty(); text.remove_prefix(std::min(length, text.size()))) {
+            RETURN_IF_ERROR(ParseText(text.substr(0, length)));
+        }
+        return 0;
+    }
     std::string Configure(const char* request) {
         const char* reply = nullptr;
         const int code = ConfigText(request, reply);
@@ -205,12 +212,15 @@ TEST(EdiReaderTest, RemembersWhatNeverGotItsTrailer) {
         TestReader reader;
         ASSERT_EQ(reader.SelectStandard(static_cast<int>(c.standard)), 0);
         reader.AddSchema("MSH EVN PID NTE?", "2.5", "ADT_A01");
-        EXPECT_EQ(reader.ParseText(c.input), 0);
-        EXPECT_EQ(reader.CheckEndOfInput(), c.open == nullptr ? 0 : 1015);
-        EXPECT_TRUE(c.open == nullptr || std::string_view(reader.LastErrorText()).ends_with(c.open))
-            << reader.LastErrorText();
-        EXPECT_EQ(reader.Reset(), 0);
-        EXPECT_EQ(reader.CheckEndOfInput(), 0);
+        for (const std::size_t length : {std::string::npos, std::size_t{1}}) {
+            EXPECT_EQ(reader.ParseInPieces(c.input, length), 0);
+            EXPECT_EQ(reader.CheckEndOfInput(), c.open == nullptr ? 0 : 1015);
+            EXPECT_TRUE(c.open == nullptr ||
+                        std::string_view(reader.LastErrorText()).ends_with(c.open))
+                << reader.LastErrorText();
+            EXPECT_EQ(reader.Reset(), 0);
+            EXPECT_EQ(reader.CheckEndOfInput(), 0);
+        }
     }
 }
 
@@ -231,9 +241,13 @@ TEST(EdiReaderTest, ChecksWithASchemaInTheShapeOfPublishedOnes) {
         ASSERT_EQ(reader.LoadSchema(TEST_DATA "/edi/schemas/orders.xsd"), 0)
             << reader.LastErrorText();
         reader.Configure("StrictSchemaValidation=Fail");
-        const int code = reader.ParseText("UNB+UNOC:3+A+B+260709:1200+7'UNH+1+ORDERS:D:96A:UN'" +
-                                          std::string(c.segments) + "UNT+4+1'UNZ+1+7'");
-        EXPECT_STREQ(code == 0 ? "" : reader.LastErrorText(), c.finding) << c.segments;
+        const std::string input = "UNB+UNOC:3+A+B+260709:1200+7'UNH+1+ORDERS:D:96A:UN'" +
+                                  std::string(c.segments) + "UNT+4+1'UNZ+1+7'";
+        for (const std::size_t length : {std::string::npos, std::size_t{1}}) {
+            const int code = reader.ParseInPieces(input, length);
+            EXPECT_STREQ(code == 0 ? "" : reader.LastErrorText(), c.finding) << c.segments;
+            EXPECT_EQ(reader.Reset(), 0);
+        }
     }
 }
 

@@ -92,6 +92,7 @@ TEST(PyGrammarReaderTest, TheFileNameTellsStandardVersionAndType) {
     for (const auto& c : kCases) {
         const std::string path = folder.Put(
             c.file, "from records_9 import recorddefs\nstructure=[{ID:'ST',MIN:1,MAX:1}]");
+        const LoadedSchema first(c.file);  // another instance, whose load is in the cache
         for (const std::string& named : {std::string(c.file), std::string("./") + c.file, path}) {
             const LoadedSchema schema(named);
             EXPECT_EQ(schema.code == 0 ? schema.sets[0]->name : schema.error, c.name) << named;

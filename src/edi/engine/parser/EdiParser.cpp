@@ -216,6 +216,7 @@ int EdiParser::FinishScanned(EdiSegmentScanner::Step step) {
         EndUnit();
         return 0;
     }
+    RETURN_IF_ERROR(scanner_.HasEscapes() ? CheckForHiddenHeader() : 0);
     RETURN_IF_ERROR(scanner_.TakeSegment(raw_, segment_));
     if (step == Step::BareTagRead) {
         segment_.BindDefinition(standard_->GetEnvelopeDefinition(segment_.Tag()));

@@ -113,6 +113,7 @@ private:
     int CollectHeader(std::string_view block, std::size_t& used);
     int SkipFillerBytes(std::string_view block, std::size_t& used);
     int ReportMissingHeader();
+    int CheckForHiddenHeader();
     HeaderEnd DetectFormat(char byte);
     HeaderEnd DetectX12Header(char byte);
     bool EndOfInputEndsHeader() const;
@@ -139,6 +140,7 @@ private:
     int ProcessDataSegment(EdiSegment& segment);
     int OpenTransactionOf(EdiSegment& firstSegment);
     int CloseTransactionWithoutTrailer();
+    int ReportOutsideTransaction(const EdiSegment& segment);
     bool EndsTransaction(const EdiSegment& segment) const;
     int ValidateSegment(const EdiSegment& segment, int structureFindings);
     int StartTransactionSchema(const EdiSegment& header);
@@ -156,6 +158,7 @@ private:
     struct EnvelopeState {
         bool interchangeOpen = false;
         bool transactionOpen = false;
+        bool outsideIsExplained = false;  // why segments come without a transaction around them
         unsigned segmentNumber = 0;
         unsigned segments = 0;      // in the transaction
         unsigned transactions = 0;  // in the group, or in the interchange without groups

@@ -50,6 +50,8 @@ public:
     std::string_view Tag() const { return tag_; }
     // Where it begins in the segment's text.
     std::size_t TagOffset() const { return tagOffset_; }
+    // Whether a value of the segment that was read has a release character.
+    bool HasEscapes() const { return escapesEnd_ != 0; }
     // Hands over the segment that was read, given its text.
     [[nodiscard]] int TakeSegment(std::string_view text, EdiSegment& segment);
 

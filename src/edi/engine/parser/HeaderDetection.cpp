@@ -85,6 +85,28 @@ int EdiParser::ReportMissingHeader() {
                                  standard_->Tag(Envelope::InterchangeHeader), "."});
 }
 
+// HL7 files often lack their last line end. Where one is joined to the next, no count would tell
+// that a second patient's segments have entered the message. Sound data has no such text: its
+// escape character begins no sequence.
+int EdiParser::CheckForHiddenHeader() {
+    if (standard_->Id() != StandardId::Hl7) {
+        return 0;
+    }
+    const EdiDelimiters& delimiters = scanner_.Delimiters();
+    const char encoding[] = {delimiters.elementSeparator, delimiters.componentSeparator,
+                             delimiters.repetitionSeparator, delimiters.releaseCharacter,
+                             delimiters.subComponentSeparator};
+    const std::size_t at = raw_.find(encoding, kTagLength, sizeof encoding);
+    if (at == std::string::npos) {
+        return 0;
+    }
+    const std::string tag = raw_.substr(at - kTagLength, kTagLength);
+    return standard_->Classify(tag) > Envelope::TransactionHeader
+               ? 0
+               : owner_.ReportFailure(kNoHeader,
+                                      {"Invalid input: The line end before ", tag, " is missing."});
+}
+
 EdiParser::HeaderEnd EdiParser::DetectFormat(char byte) {
     // Segments of HL7 end with CR. Where the header's line ends with LF alone, so do the others.
     if (standard_->Id() == StandardId::Hl7) {

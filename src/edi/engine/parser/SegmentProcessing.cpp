@@ -1,4 +1,5 @@
 // What follows a complete segment: envelope, counts, control numbers, events and checks.
+#include <algorithm>
 #include <string>
 #include <utility>
 
@@ -10,6 +11,16 @@ namespace {
 
 constexpr int kNoElement = 1011;
 constexpr int kHeaderTooShort = 1102;
+
+// Acknowledgments, delivery requests, security and objects have their place between the envelopes.
+bool BelongsToNoTransaction(StandardId standard, std::string_view tag) {
+    static constexpr std::string_view kX12[] = {"TA1", "TA3", "ISB", "ISE", "ISX",
+                                                "S1S", "S1E", "S3S", "S3E", "SVA"};
+    if (standard == StandardId::Edifact) {
+        return tag.starts_with("US") || tag == "UNO" || tag == "UNP";
+    }
+    return standard == StandardId::X12 && std::ranges::find(kX12, tag) != std::end(kX12);
+}
 
 }  // namespace
 
@@ -42,6 +53,9 @@ int EdiParser::ProcessSegment(EdiSegment& segment) {
     const Envelope which = standard_->Classify(segment.Tag());
     if (which != Envelope::None && segment.Definition() == nullptr) {
         segment.BindDefinition(standard_->GetEnvelopeDefinition(segment.Tag()));
+    }
+    if (which != Envelope::None) {
+        envelope_.outsideIsExplained = false;
     }
     // Records are cut into their fields there.
     if (which != Envelope::None || reading_ != Reading::Scanner) {
@@ -240,6 +254,7 @@ int EdiParser::ProcessDataSegment(EdiSegment& segment) {
     }
     ++envelope_.segments;
     RETURN_IF_ERROR(listener_.Segment(segment));
+    RETURN_IF_ERROR(envelope_.transactionOpen ? 0 : ReportOutsideTransaction(segment));
     if (cursor_.IsActive() && hook_.WantsFindings()) {
         if (standard_->GetFixedTagLength() > 0) {
             RETURN_IF_ERROR(ValidateSegmentStructure(segment, segment.Definition(), &hook_));
@@ -249,7 +264,24 @@ int EdiParser::ProcessDataSegment(EdiSegment& segment) {
                 CheckOccurrences(*child, &hook_, cursor_.CurrentCount(), segment.Number()));
         }
     }
-    return EndsTransaction(segment) ? CloseTransaction() : 0;
+    if (!EndsTransaction(segment)) {
+        return 0;
+    }
+    RETURN_IF_ERROR(CloseTransaction());
+    envelope_.outsideIsExplained = true;  // senders add segments of their own at the end
+    return 0;
+}
+
+// No count of a trailer covers such segments. One finding is enough for all in a row.
+int EdiParser::ReportOutsideTransaction(const EdiSegment& segment) {
+    const EdiStandard& standard = EnvelopeStandard();
+    const bool isEmpty = Trimmed(segment.Tag()).empty() && segment.TrimmedElementCount() == 0;
+    if (!hook_.WantsFindings() || isEmpty || BelongsToNoTransaction(standard.Id(), segment.Tag()) ||
+        std::exchange(envelope_.outsideIsExplained, true)) {
+        return 0;
+    }
+    return ReportMissingEnvelope(standard.Tag(Envelope::TransactionHeader), &hook_,
+                                 segment.Number(), segment.Tag());
 }
 
 // The data has no transaction headers: the first record tells what the message is.

@@ -57,9 +57,9 @@ int ReportMissingRequired(const SchemaNode& child, ValidationReportHook* hook, i
                          .segmentCode = isSegment ? "3" : "I7"});
 }
 
-int ReportMissingTrailer(std::string_view trailerTag, ValidationReportHook* hook, int segmentNumber,
-                         std::string_view tag) {
-    SchemaSegment trailer;
-    trailer.name = trailerTag;
-    return ReportMissingRequired(trailer, hook, segmentNumber, tag);
+int ReportMissingEnvelope(std::string_view envelopeTag, ValidationReportHook* hook,
+                          int segmentNumber, std::string_view tag) {
+    SchemaSegment envelope;
+    envelope.name = envelopeTag;
+    return ReportMissingRequired(envelope, hook, segmentNumber, tag);
 }

@@ -131,8 +131,8 @@ int SchemaCursor::Match(EdiSegment& segment, const MatchContext& context, int& f
             // transaction goes unchecked.
             return trailerReported || context.trailerTag.empty() || context.trailerTag == sought.tag
                        ? 0
-                       : ReportMissingTrailer(context.trailerTag, context.hook,
-                                              context.segmentNumber, sought.tag);
+                       : ReportMissingEnvelope(context.trailerTag, context.hook,
+                                               context.segmentNumber, sought.tag);
         }
         place = FindPlace(sought);
     }

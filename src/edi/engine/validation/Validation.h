@@ -71,9 +71,9 @@ bool FitsDefinition(const EdiSegment& segment, const SchemaSegment& definition);
 // none.
 [[nodiscard]] int ReportMissingRequired(const SchemaNode& child, ValidationReportHook* hook,
                                         int segmentNumber, std::string_view tag);
-// For a transaction trailer that is not where the transaction's segments end.
-[[nodiscard]] int ReportMissingTrailer(std::string_view trailerTag, ValidationReportHook* hook,
-                                       int segmentNumber, std::string_view tag);
+// For a transaction header or trailer that is not where the transaction's segments begin or end.
+[[nodiscard]] int ReportMissingEnvelope(std::string_view envelopeTag, ValidationReportHook* hook,
+                                        int segmentNumber, std::string_view tag);
 // After each occurrence: reports the first one too many.
 [[nodiscard]] int CheckOccurrences(const SchemaNode& child, ValidationReportHook* hook, int count,
                                    int segmentNumber);
