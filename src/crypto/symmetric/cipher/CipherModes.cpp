@@ -274,6 +274,7 @@ int Cipher::RemovePadding(ByteString& output) {
     }
     // What the output held before this message is no padding.
     const bool isNoPkcs5 = count == 0 || count > static_cast<int>(BlockLength()) || !hasBlocks_;
+    hasBlocks_ = false;  // nor is what this message leaves there
     if (count > length || (padding == CipherPadding::Pkcs5 && isNoPkcs5)) {
         return kCipherPadding;
     }

@@ -406,6 +406,7 @@ TEST(CipherModesTest, PaddingComesOffTheOutputOfThisMessageAlone) {
     ASSERT_EQ(cipher.InitDecrypt(), 0);
     ASSERT_EQ(cipher.Update(encrypted.data(), length, output), 0);
     EXPECT_EQ(cipher.Transform("", 0, output), 0);
+    EXPECT_EQ(cipher.Transform("", 0, output), 2004);  // a second end once cut the text
     EXPECT_EQ(output.View(), "ends like padding\1");
 
     ASSERT_EQ(cipher.InitDecrypt(), 0);
