@@ -183,14 +183,17 @@ TEST(KeyPeerTest, RsaKeysMayHaveALongerQOrNoP) {
     TakePart(theirs, OSSL_PKEY_PARAM_RSA_FACTOR2, parts.P);
     ASSERT_GT(parts.Q.Length(), parts.P.Length());
     const std::string hash(36, 'h');
-    for (int round = 0; round < 2; round++) {
+    TakePart(theirs, OSSL_PKEY_PARAM_RSA_D, parts.D);
+    // Without E no check could hide a fault in the work with the primes.
+    for (const auto missing : {&RsaKeyParts::D, &RsaKeyParts::E, &RsaKeyParts::P}) {
+        RsaKeyParts given;
+        ASSERT_EQ(given.CopyFrom(parts), 0);
+        (given.*missing).Wipe();
         RsaKey ours;
         ByteString signature;
-        ASSERT_EQ(ours.SetKey(parts), 0);
+        ASSERT_EQ(ours.SetKey(given), 0);
         ASSERT_EQ(ours.Sign(hash, "MD5SHA1", signature), 0);
         EXPECT_EQ(ToHex(signature), ToHex(SignatureOf(theirs, hash)));
-        parts.P.Wipe();
-        TakePart(theirs, OSSL_PKEY_PARAM_RSA_D, parts.D);
     }
 }
 
