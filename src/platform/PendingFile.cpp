@@ -94,6 +94,11 @@ std::uint32_t PendingFile::Write(const void* data, std::size_t size) {
     return pending_ ? 0 : LastError();
 }
 
+// It waits for nothing, so a failure of the disk is still there for fsync to tell.
+void PendingFile::StartWriteback() const {
+    sync_file_range(fd_, 0, 0, SYNC_FILE_RANGE_WRITE);
+}
+
 std::uint32_t PendingFile::Publish(std::string_view path, TakenName taken) {
     if (!pending_) {
         return Refuse();

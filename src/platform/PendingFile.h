@@ -27,6 +27,8 @@ public:
     [[nodiscard]] std::uint32_t Create(std::string_view folder, FileAccess access);
     // Appends. After a failure the file is not whole, and can't be published any more.
     [[nodiscard]] std::uint32_t Write(const void* data, std::size_t size);
+    // Lets the disk begin with what is written so far, so that Publish has less to wait for.
+    void StartWriteback() const;
 
     // Syncs the file, names it and syncs the folder; to another volume it is copied first. When the
     // name is refused (kAlreadyExists, for one) the file stays pending, and another can be tried.

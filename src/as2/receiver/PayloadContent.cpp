@@ -53,7 +53,11 @@ int PayloadContent::WriteString(std::string_view bytes) {
     if (const int code = IsInMemory() ? bytes_.Append(bytes) : file_.Write(bytes); code != 0) {
         return Fail(code);
     }
-    size_ += std::ssize(bytes);
+    constexpr std::int64_t kWritebackStep = 16 << 20;
+    const std::int64_t before = std::exchange(size_, size_ + std::ssize(bytes));
+    if (!IsInMemory() && before / kWritebackStep != size_ / kWritebackStep) {
+        file_.StartWriteback();
+    }
     return 0;
 }
 

@@ -27,6 +27,8 @@ public:
     [[nodiscard]] int Write(std::string_view text) {
         return Write(text.data(), static_cast<std::int64_t>(text.size()));
     }
+    // For a large file that is to be published: the disk then works beside the writer.
+    void StartWriteback() const { file_.StartWriteback(); }
     // Fewer than `count` bytes only at the end of the file.
     [[nodiscard]] int ReadAt(std::int64_t offset, void* buffer, std::int64_t count,
                              std::int64_t& bytesRead) const;
