@@ -46,6 +46,7 @@ private:
 
     int OpenLocalForDownload();
     Read AskFor(std::uint64_t offset, std::uint32_t length);
+    std::size_t ReadDepth() const;
     void SendReads();
     int TakeRead(bool& isComplete);
     void FillGap(std::uint32_t received, std::uint32_t asked);
@@ -60,6 +61,8 @@ private:
     std::uint64_t askedUpTo_ = 0;
     std::uint64_t limit_ = UINT64_MAX;  // the offset at which the host wants no more
     std::uint32_t blockSize_ = 0;
+    const std::uint64_t startTicks_ = platform::Ticks();
+    std::uint64_t roundTripMillis_ = 0;
 };
 
 int SftpDownload::Prepare() {
@@ -77,6 +80,7 @@ int SftpDownload::Prepare() {
 
 int SftpDownload::OnOpened(const SftpAttributes& remote) {
     remote_ = remote;
+    roundTripMillis_ = (platform::Ticks() - startTicks_) / 2;  // the attributes, and the handle
     if (order_.stream != nullptr) {
         const auto start = static_cast<std::int64_t>(order_.startByte);
         const bool isPlaced = start == 0 || order_.stream->Seek(start, 0) >= 0;
@@ -113,9 +117,23 @@ SftpDownload::Read SftpDownload::AskFor(std::uint64_t offset, std::uint32_t leng
     return {client_.SendRequest(request_.View()), length};
 }
 
+// What is asked for beyond the capacity of the path piles up in the server, and OpenSSH copies the
+// whole pile for each packet that it adds: with 16 MiB it sends at a tenth of its speed.
+std::size_t SftpDownload::ReadDepth() const {
+    constexpr std::size_t kMebibyte = 1024 * 1024;
+    constexpr std::size_t kBytesPerMillisecond = 200 * 1024;
+    const std::size_t bytes = std::clamp<std::size_t>(roundTripMillis_ * kBytesPerMillisecond,
+                                                      2 * kMebibyte, 8 * kMebibyte);
+    constexpr std::size_t kAlwaysAllowed = 8;
+    const auto files = static_cast<std::size_t>(
+        order_.isQueued ? std::max(order_.settings.simultaneousTransfers, 1) : 1);
+    const std::size_t most = std::max(bytes / files / blockSize_, kAlwaysAllowed);
+    return UsesTextFlag() ? 1 : std::min(Depth(), most);
+}
+
 // Beyond the size that the server gave, one read at a time looks for the real end.
 void SftpDownload::SendReads() {
-    const std::size_t depth = UsesTextFlag() ? 1 : Depth();
+    const std::size_t depth = ReadDepth();
     // Those that are answered in turn are as good as done.
     const auto done = static_cast<std::size_t>(
         std::ranges::find_if(reads_, [](const Read& read) { return !read.request.IsAnswered(); }) -
