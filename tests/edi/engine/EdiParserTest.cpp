@@ -299,6 +299,7 @@ TEST(EdiParserTest, KeepsHl7MessagesApart) {
             {a + "\rMSH", "<FHS <MSH PID[A] =1102"},
             // Files joined without a line end
             {a + b, "<FHS <MSH =1102"},
+            {"MSH|^~\\\\&" + a.substr(8) + b, "<FHS <MSH =1102"},
             {a + "\x1C\x0B" + b, "<FHS <MSH =1102"},
             {a + "\rx" + b, "<FHS <MSH PID[A] =1102"},
             // Segments without a message, but not those that senders add to one

@@ -86,25 +86,26 @@ int EdiParser::ReportMissingHeader() {
 }
 
 // HL7 files often lack their last line end. Where one is joined to the next, no count would tell
-// that a second patient's segments have entered the message. Sound data has no such text: its
-// escape character begins no sequence.
+// that a second patient's segments have entered the message. The fourth encoding character is not
+// compared: some senders double the backslash before it.
 int EdiParser::CheckForHiddenHeader() {
     if (standard_->Id() != StandardId::Hl7) {
         return 0;
     }
     const EdiDelimiters& delimiters = scanner_.Delimiters();
-    const char encoding[] = {delimiters.elementSeparator, delimiters.componentSeparator,
-                             delimiters.repetitionSeparator, delimiters.releaseCharacter,
-                             delimiters.subComponentSeparator};
-    const std::size_t at = raw_.find(encoding, kTagLength, sizeof encoding);
-    if (at == std::string::npos) {
-        return 0;
+    const char bytes[] = {delimiters.elementSeparator, delimiters.componentSeparator,
+                          delimiters.repetitionSeparator, delimiters.releaseCharacter};
+    const std::string_view encoding(bytes, sizeof bytes);
+    const std::string_view text = raw_;
+    for (std::size_t at = text.find(encoding, kTagLength); at != std::string_view::npos;
+         at = text.find(encoding, at + 1)) {
+        const std::string_view tag = text.substr(at - kTagLength, kTagLength);
+        if (standard_->Classify(tag) <= Envelope::TransactionHeader) {
+            return owner_.ReportFailure(
+                kNoHeader, {"Invalid input: The line end before ", tag, " is missing."});
+        }
     }
-    const std::string tag = raw_.substr(at - kTagLength, kTagLength);
-    return standard_->Classify(tag) > Envelope::TransactionHeader
-               ? 0
-               : owner_.ReportFailure(kNoHeader,
-                                      {"Invalid input: The line end before ", tag, " is missing."});
+    return 0;
 }
 
 EdiParser::HeaderEnd EdiParser::DetectFormat(char byte) {
