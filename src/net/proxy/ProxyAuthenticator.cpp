@@ -33,14 +33,15 @@ private:
 std::unique_ptr<ProxyAuthenticator> CreateProxyAuthenticator(TcpSocket& socket,
                                                              const std::string& authority) {
     const FirewallSettings& proxy = socket.Firewall();
+    // NTLM needs it too: the system's client refuses a challenge that names another service.
+    const std::string service = "HTTP/" + proxy.HostAsSet();
     switch (proxy.GetFirewallType()) {
         case FirewallType::Tunnel:
             return std::make_unique<BasicAuthenticator>(proxy);
         case FirewallType::NtlmTunnel:
-            return std::make_unique<TokenAuthenticator>(socket, "NTLM", socket.RemoteHostAsSet());
+            return std::make_unique<TokenAuthenticator>(socket, "NTLM", service);
         case FirewallType::NegotiateTunnel:
-            return std::make_unique<TokenAuthenticator>(socket, "Negotiate",
-                                                        "HTTP/" + proxy.HostAsSet());
+            return std::make_unique<TokenAuthenticator>(socket, "Negotiate", service);
         case FirewallType::DigestTunnel:
             return std::make_unique<DigestAuthenticator>(socket, authority);
         default:

@@ -153,6 +153,18 @@ TEST_F(ProxyPeerTest, LogsInWithATicketForTheProxy) {
     EXPECT_FALSE(client_.log.empty());
 }
 
+// This proxy names itself in its challenge, and the system's client compares that with its target.
+TEST_F(ProxyPeerTest, LogsInWithNtlmAtAProxyThatNamesItself) {
+    peers::ServerSetup setup =
+        Apache({"auth_gssapi"},
+               "AuthType GSSAPI\nGssapiAllowedMech ntlmssp\nGssapiAcceptorName HTTP@127.0.0.1\n"
+               "GssapiConnectionBound On\n");
+    setup.files["users"] = ":user:secret\n";
+    setup.environment = {"NTLM_USER_FILE=@FOLDER@/users"};
+    ASSERT_TRUE(proxy_.Start(setup));
+    EXPECT_EQ(Talk(4, "secret", "localhost"), "hello ping\n") << proxy_.Log();
+}
+
 void ServeAsNtlmProxy(peers::ScriptedPeer::Connection& client) {
     GssAcceptor acceptor;
     do {
