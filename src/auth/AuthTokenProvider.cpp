@@ -19,6 +19,7 @@ void AuthTokenProvider::CopySettings(const AuthTokenProvider& other) {
 
 int AuthTokenProvider::SetCredentials(std::string_view package, std::string_view account,
                                       std::string_view password) {
+    system_.SetCodePage(Owner() == nullptr ? 0 : Owner()->GetCodePage());
     return Report(useSystemSspi ? system_.SetCredentials(package, account, password)
                                 : own_.SetCredentials(account, password));
 }

@@ -20,7 +20,7 @@ public:
     void SetServerSide(bool serverSide) { serverSide_ = serverSide; }
 
     // Ends the exchange and acquires anew. The account is "user", "DOMAIN\user" or "user@REALM";
-    // the empty one is the logged-on user.
+    // the empty one is the logged-on user. Both texts are in this object's code page.
     [[nodiscard]] int SetCredentials(std::string_view package, std::string_view account,
                                      std::string_view password);
     [[nodiscard]] int AcquireCredentials();

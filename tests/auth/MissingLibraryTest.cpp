@@ -1,5 +1,7 @@
 #include <cstdio>
 
+#include <dlfcn.h>
+
 #include "auth/SspiGssContext.h"
 #include "peers/Kdc.h"
 
@@ -35,6 +37,14 @@ TEST_F(MissingLibraryTest, EveryOperationSaysThatTheLibraryIsMissing) {
     EXPECT_EXIT(LogInAndExit("Kerberos"), testing::ExitedWithCode(0),
                 "^270 The security library could not be loaded; 270 270 1119 Could not query for "
                 "the Domain Controller information \\(0xffffffff\\)");
+}
+
+TEST_F(MissingLibraryTest, ALibraryWithoutOurFunctionsCountsAsMissing) {
+    Dl_info other;
+    ASSERT_NE(dladdr(dlsym(dlopen("libz.so.1", RTLD_NOW), "crc32"), &other), 0);
+    std::filesystem::create_symlink(other.dli_fname, folder_.At("libgssapi_krb5.so.2"));
+    const peers::ScopedVariable path("LD_LIBRARY_PATH", folder_.Path());
+    EXPECT_EXIT(LogInAndExit("Kerberos"), testing::ExitedWithCode(0), "^270 .*; 270 270 1119 ");
 }
 
 TEST_F(MissingLibraryTest, AMissingNtlmMechanismNamesTheWaysOut) {

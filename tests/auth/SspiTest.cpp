@@ -71,6 +71,28 @@ TEST_F(SspiTest, LogsInWithEveryPackage) {
     }
 }
 
+TEST_F(SspiTest, ReadsTheAccountInTheOwnersCodePage) {
+    const NtlmUsers users("EX:bob:pässword\n");
+    owner_.SetCodePage(1252);
+    for (const auto& [package, account] : {std::pair{"Kerberos", "alice"}, {"NTLM", "EX\\bob"}}) {
+        ASSERT_EQ(provider_.SetCredentials(package, account, "p\xE4ssword"), 0) << package;
+        GssAcceptor server;
+        LogIn(server, package, "HTTP/localhost");
+        EXPECT_NE(server.Client(), "") << server.Refusal();
+    }
+}
+
+TEST_F(SspiTest, NegotiateDoesNotTakeTheLoggedOnUserForARefusedAccount) {
+    ASSERT_TRUE(kdc_.LogOn("alice", "pässword"));
+    for (const char* account : {"alice", "nobody"}) {
+        ByteString token;
+        if (provider_.SetCredentials("Negotiate", account, "wrong") == 0 &&
+            provider_.GetToken(token, "Negotiate", "HTTP/localhost") == 0) {
+            EXPECT_FALSE(IsKerberosNegotiateToken(token.View())) << account;
+        }
+    }
+}
+
 TEST_F(SspiTest, KerberosNeedsOneTokenAndDeclinesTheSecurityLayer) {
     ByteString token;
     ASSERT_EQ(provider_.SetCredentials("Kerberos", "alice", "pässword"), 0);

@@ -74,6 +74,16 @@ void ScriptedPeer::Datagram::AnswerFromAnotherPort(std::string_view answer) cons
     SendDatagram(other.Get(), sourcePort, answer);
 }
 
+void ScriptedPeer::Datagram::AnswerFromAnotherAddress(std::string_view answer) const {
+    Loopback address(0);
+    socklen_t size = sizeof address;
+    getsockname(descriptor, address.Pointer(), &size);
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK + 1);
+    const platform::Descriptor other(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+    EXPECT_EQ(bind(other.Get(), address.Pointer(), size), 0);
+    SendDatagram(other.Get(), sourcePort, answer);
+}
+
 std::string ScriptedPeer::Datagram::Forward(int port) const {
     const platform::Descriptor other(OpenSocket(SOCK_DGRAM, 0));
     SendDatagram(other.Get(), port, bytes);

@@ -28,6 +28,8 @@ public:
 
         void Answer(std::string_view answer) const;
         void AnswerFromAnotherPort(std::string_view answer) const;
+        // From 127.0.0.2, with the right port.
+        void AnswerFromAnotherAddress(std::string_view answer) const;
         // Passes it on to a server on this machine, and returns the answer.
         std::string Forward(int port) const;
     };

@@ -85,6 +85,7 @@ int KerberosClient::AuthenticateWithPlatform(State& state) {
     const KerberosProfile& profile = state.profile;
     const std::string account = profile.user.empty() ? "" : profile.realm + '\\' + profile.user;
     SspiAuthenticator system;
+    system.SetCodePage(GetCodePage());
     int code = system.SetCredentials("Kerberos", account, profile.password.View());
     code = code != 0 ? code : system.GetToken(state.token, "Kerberos", profile.service, {});
     return code == 0 ? 0 : ReportFailure(code, system.LastErrorText());

@@ -9,6 +9,13 @@ constexpr Failure kNoTypeMatch{953, "Cannot find encryption type match with serv
 constexpr int kPaTimestamp = 2, kPaPasswordSalt = 3, kPaEncTypeInfo = 11, kPaSamChallenge = 12,
               kPaEncTypeInfo2 = 19;
 
+// The realm and the components of the name, with nothing between them (RFC 4120, section 4).
+std::string DefaultSalt(const KerberosProfile& profile) {
+    std::string name = profile.user;
+    std::erase(name, '/');
+    return profile.realm + name;
+}
+
 }  // namespace
 
 int KerberosExchange::ProcessPaData(const PaData& entry) {
@@ -89,7 +96,7 @@ int KerberosExchange::MakeClientKey(std::string_view parameters, KerberosKey& ke
         return entry == nullptr ? owner_.ReportFailure(kNoTypeMatch)
                                 : key.bytes.Replace(entry->key.bytes.View());
     }
-    const std::string salt = salt_.empty() ? profile_.realm + profile_.user : salt_;
+    const std::string salt = salt_.empty() ? DefaultSalt(profile_) : salt_;
     return KrbStringToKey({profile_.password.View(), salt, parameters, owner_.GetCodePage()}, key);
 }
 

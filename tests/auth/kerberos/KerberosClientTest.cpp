@@ -1,4 +1,5 @@
 #include <atomic>
+#include <utility>
 
 #include "auth/AuthTokenProvider.h"
 #include "auth/GssAcceptor.h"
@@ -139,6 +140,9 @@ TEST_F(KerberosClientTest, LogsInFromATicketCacheOrThroughThePlatform) {
     StartKdc();
     Config("UsePlatformKerberosAPI=1");
     EXPECT_EQ(LogIn(), kAlice);
+    owner_.SetCodePage(1252);
+    ASSERT_EQ(client_.SetPassword("p\xE4ssword"), 0);
+    EXPECT_EQ(LogIn(), kAlice);
     ASSERT_EQ(client_.SetPassword("wrong"), 0);
     EXPECT_TRUE(LogIn().starts_with("880 Could not acquire"));
 
@@ -179,6 +183,21 @@ TEST_F(KerberosClientTest, TheKeytabOfAnotherPrincipalNamesTheService) {
     EXPECT_EQ(LogIn(), "account@EXAMPLE.TEST");
 }
 
+TEST_F(KerberosClientTest, MakesTheUsualSaltWhenTheKdcNamesNone) {
+    StartKdc({.commands = {"addprinc +requires_preauth -pw pässword bob/admin"}});
+    const std::string aes128 = Element(0x30, Element(0x30, Element(0xA0, Element(2, "\x11"))));
+    const std::string hint = Element(0xA1, Element(2, "\x13")) + Element(0xA2, Element(4, aes128));
+    bool first = true;
+    const ScriptedPeer relay({.onDatagram = [&](const ScriptedPeer::Datagram& request) {
+        request.Answer(std::exchange(first, false)
+                           ? KrbErrorMessage(25, Element(0x30, Element(0x30, hint)))
+                           : request.Forward(kdc_.Port()));
+    }});
+    UsePort(relay.Port());
+    client_.SetUser("bob/admin@EXAMPLE.TEST");
+    EXPECT_EQ(LogIn(), "bob/admin@EXAMPLE.TEST");
+}
+
 TEST_F(KerberosClientTest, ReportsWhatTheKdcRefuses) {
     StartKdc({.commands = {"addprinc -pw other bob"}});
     client_.SetSpn("HTTP/unknown");
@@ -191,6 +210,7 @@ TEST_F(KerberosClientTest, ReportsWhatTheKdcRefuses) {
               std::string::npos);
     client_.SetUser("alice");
     EXPECT_EQ(LogIn(), "951 Invalid username.");
+    EXPECT_NE(client_.SetRemoteHost("::1"), 0);
     ASSERT_EQ(client_.SetRemoteHost(""), 0);
     EXPECT_EQ(LogIn(), "202 Invalid KDC host");
 }
@@ -215,11 +235,12 @@ TEST_F(KerberosClientTest, RefusesAReplayedReply) {
     }
 }
 
-TEST_F(KerberosClientTest, HearsOnlyTheKdcsOwnPort) {
+TEST_F(KerberosClientTest, HearsOnlyTheKdcsOwnAddressAndPort) {
     StartKdc();
     std::atomic<bool> answersItself = true;
     const ScriptedPeer relay({.onDatagram = [&](const ScriptedPeer::Datagram& request) {
         request.AnswerFromAnotherPort(KrbErrorMessage(6));
+        request.AnswerFromAnotherAddress(KrbErrorMessage(6));
         if (answersItself) {
             request.Answer(request.Forward(kdc_.Port()));
         }
@@ -320,6 +341,25 @@ TEST_F(KerberosClientTest, SendsItsOptionsAndTypesInTheLongFormOfSequences) {
     EXPECT_NE(request.find(Unhex("a007 0305 00 d7fffff4")), std::string::npos);
     EXPECT_NE(request.find("19700101000000Z" + Unhex("a706 0204")), std::string::npos);
     EXPECT_TRUE(request.ends_with(Unhex("a80b 3009 020103 020117 020111")));
+}
+
+TEST_F(KerberosClientTest, AnySocketWrapsAndUnwrapsAfterASystemLogin) {
+    StartKdc();
+    AuthTokenProvider& provider = owner_.GetAuthProvider();
+    ByteString text;
+    ASSERT_EQ(provider.SetCredentials("Kerberos", kAlice, "pässword"), 0);
+    ASSERT_EQ(provider.GetToken(text, "Kerberos", "HTTP/localhost"), 0);
+    GssAcceptor server;
+    server.Accept(FromBase64(text.View()));
+    bool flag = false;
+    ASSERT_EQ(owner_.GssWrapBase64(text, "up", false), 0);
+    EXPECT_EQ(server.Unwrap(FromBase64(text.View()), flag), "up");
+    EXPECT_TRUE(flag);
+    ASSERT_EQ(owner_.GssUnwrapBase64(text, Base64(server.Wrap("down", true)), flag), 0);
+    EXPECT_EQ(FromBase64(text.View()), "down");
+    owner_.Settings().useSystemSspi = false;
+    EXPECT_EQ(owner_.GssSecurityLayerReply(text, "AAAA", ""), 306);
+    EXPECT_STREQ(owner_.GetAuthErrorText(), "This functionality is not currently available.");
 }
 
 TEST_F(KerberosClientTest, KeepsItsSettings) {
