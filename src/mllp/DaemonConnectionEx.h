@@ -20,6 +20,7 @@ public:
 
 private:
     void OnAfterSend() override { session.OnWritable(); }
+    bool PostponesClose() override { return session.PostponeClose(); }
     void CloseSocket(platform::CloseMode mode) override {
         cutFileStream_ = session.Receiver().IsWritingFile();
         session.OnClosed();

@@ -33,7 +33,8 @@ int MLLPClient::ConnectToServer(const char* host, int port) {
 
 int MLLPClient::DisconnectFromServer() {
     StartTimeoutClock();
-    return Disconnect();
+    // Disconnect would end TLS ahead of the acknowledgement.
+    return !HasUnsentOutput() && session_.PostponeClose() ? 0 : Disconnect();
 }
 
 int MLLPClient::DoEvents() {

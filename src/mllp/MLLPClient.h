@@ -41,6 +41,7 @@ private:
         session_.OnDataIn(bytes);
     }
     void OnAfterSend() override { session_.OnWritable(); }
+    bool PostponesClose() override { return session_.PostponeClose(); }
     void CloseSocket(platform::CloseMode mode) override;
     void LogKeepingError(const char* text);
 

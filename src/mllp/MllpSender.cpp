@@ -37,7 +37,7 @@ int MllpFrame::ReadBlock() {
 }
 
 int MllpFrame::KeepContent() {
-    if (!isFile_) {
+    if (!isFile_ && kept_.IsEmpty()) {
         RETURN_IF_ERROR(kept_.Assign(body_));
         body_ = kept_.View();
     }
@@ -61,6 +61,11 @@ MllpSender::Fault MllpSender::SendAcknowledgement(const MllpSettings::Values& se
 }
 
 MllpSender::Fault MllpSender::Send(const std::shared_ptr<MllpFrame>& frame) {
+    // The packet log raises events inside the send, whose handlers may change the caller's bytes.
+    const bool raisesEvents = socket_.GetTlsChannel() != nullptr && socket_.Tls().logPackets != 0;
+    if (raisesEvents && frame->KeepContent() != 0) {
+        return Fail(socket_.ReportFailure(kOutOfMemory), false);
+    }
     queue_.push_back(frame);
     acknowledgements_ += frame->isAcknowledgement_ ? 1 : 0;
     // Behind others, its turn comes with a notification.

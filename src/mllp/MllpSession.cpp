@@ -48,6 +48,9 @@ int MllpSession::Send() {
     RETURN_IF_ERROR(PrepareFrame(frame));
     socket_.ClearInterruptRequest();
     socket_.StartTimeoutClock();
+    if (connection_ == nullptr && !holdsReading_) {
+        socket_.SetAcceptData(true);  // a Connect that waits holds it through its events
+    }
     const std::uint64_t serial = socket_.ConnectionSerial();
     const bool blocks = socket_.GetTimeout() != 0;
     const bool isAnswered = settings_.version == 2;
@@ -71,7 +74,7 @@ int MllpSession::Send() {
 }
 
 int MllpSession::PrepareFrame(std::shared_ptr<MllpFrame>& frame) {
-    if (!socket_.IsConnected() || isCut_) {
+    if (!socket_.IsConnected() || isCut_ || closesAfterAnswer_) {
         return socket_.ReportFailure(kNotConnected);
     }
     if (socket_.GetTimeout() == 0) {
@@ -117,8 +120,11 @@ void MllpSession::LogStart(const MllpFrame& frame) {
 // Notifications move the frame on, and never this wait, which may lie deep in the stack.
 int MllpSession::WaitUntilSent(const std::shared_ptr<MllpFrame>& frame, std::uint64_t serial) {
     const auto isOpen = [&] { return serial == socket_.ConnectionSerial(); };
-    const int code = socket_.WaitUntil(
-        [&] { return !isOpen() || (frame->IsSent() && !socket_.TcpSocket::HasUnsentOutput()); });
+    const auto isOut = [&] { return frame->IsSent() && !socket_.TcpSocket::HasUnsentOutput(); };
+    const auto isLost = [&] {
+        return socket_.HasFailedWhileReceiving() || (isCut_ && socket_.IsReceiving());
+    };
+    const int code = socket_.WaitUntil([&] { return !isOpen() || isOut() || isLost(); });
     if (!isOpen()) {
         if (frame->ReadFailure() != 0) {
             return ReportFileFailure(frame->ReadFailure());
@@ -126,7 +132,7 @@ int MllpSession::WaitUntilSent(const std::shared_ptr<MllpFrame>& frame, std::uin
         return frame->IsSent() && !lostOutput_ ? 0 : socket_.ReportFailure(kDropped);
     }
     if (code == 0) {
-        return 0;
+        return isOut() ? 0 : socket_.ReportFailure(kDropped);
     }
     if (!frame->IsStarted()) {
         sender_.Withdraw(frame);
@@ -174,7 +180,14 @@ void MllpSession::OnAckIn(bool positive) {
     Raise(mllp_events::kAckIn, positive ? 1 : 0);
 }
 
+void MllpSession::OnEndTransfer() {
+    owesAnswer_ = settings_.version == 2;
+    Raise(mllp_events::kEndTransfer);
+    owesAnswer_ &= settings_.version == 2;
+}
+
 void MllpSession::SendAcknowledgement(bool positive) {
+    owesAnswer_ = false;
     if (isCut_) {
         return;
     }
@@ -201,20 +214,29 @@ int MllpSession::HandleFault(const MllpSender::Fault& fault) {
     const std::uint64_t serial = socket_.ConnectionSerial();
     ReportFileFailure(fault.ofFile ? fault.code : 0);
     const std::string text = socket_.LastErrorText();
-    // Only an event can tell of a file whose Send has long returned. Nothing may follow the cut
-    // frame, whatever the handler tries.
+    isCut_ = true;  // nothing may follow the frame, whatever the handlers try
+    // Only an event can tell of a file whose Send has long returned.
     if (fault.lostFile && connection_ != nullptr && socket_.GetTimeout() == 0) {
-        isCut_ = true;
         const std::string id = connection_->IdText();
         OnError(fault.code, ("[" + id + "] Error reading/sending file data.").c_str());
         socket_.SetErrorText(text);
     }
     if (serial == socket_.ConnectionSerial()) {
-        // A dead socket takes nothing more, so the answers that have arrived can be delivered.
-        fault.ofFile || !socket_.GetSocket().HasEnded() ? socket_.Abort(fault.code)
-                                                        : socket_.DoClose(fault.code);
+        CloseAfterFault(fault);
     }
     return socket_.ReportFailure(fault.code, text);
+}
+
+// A peer that has gone counts its messages as sent, so they are delivered first. A receive loop
+// that is running does that, and then meets the close by itself.
+void MllpSession::CloseAfterFault(const MllpSender::Fault& fault) {
+    const bool hasPeerGone = !fault.ofFile && (socket_.GetSocket().Failure() != 0 ||
+                                               fault.code == platform::kNotConnected);
+    if (!hasPeerGone) {
+        socket_.Abort(fault.code);
+    } else if (!socket_.IsReceiving()) {
+        socket_.DoClose(fault.code);
+    }
 }
 
 // --- Receiving ---
@@ -222,6 +244,10 @@ int MllpSession::HandleFault(const MllpSender::Fault& fault) {
 void MllpSession::OnDataIn(std::string_view bytes) {
     receiver_.ProcessData(bytes);
     RestartReceiveClock();
+    if (closesAfterAnswer_ && socket_.IsAlive()) {
+        owesAnswer_ = false;
+        socket_.DoClose(0);
+    }
 }
 
 void MllpSession::RestartReceiveClock() {
@@ -252,7 +278,7 @@ void MllpSession::OnClosed() {
     receiver_.Abandon();
     sender_.Clear();
     receiveDeadline_ = kNever;
-    holdsReading_ = isCut_ = false;
+    holdsReading_ = isCut_ = owesAnswer_ = closesAfterAnswer_ = false;
     answered_ = asked_;
 }
 

@@ -36,6 +36,9 @@ public:
     void OnDataIn(std::string_view bytes);
     void OnWritable();
     void OnClosed();
+    // True between EndTransfer and the acknowledgement: the session then closes behind that.
+    // Without it, the peer would repeat a message that the host has taken.
+    bool PostponeClose() { return closesAfterAnswer_ = owesAnswer_; }
 
     // When the unfinished frame times out; kNever without one.
     std::uint64_t ReceiveDeadline() const { return receiveDeadline_; }
@@ -58,19 +61,22 @@ private:
     int WaitForAnswer(const Waiter& waiter, std::uint64_t serial);
     void GiveUp(const Waiter& waiter);
     int HandleFault(const MllpSender::Fault& fault);
+    void CloseAfterFault(const MllpSender::Fault& fault);
     void RestartReceiveClock();
 
     void OnStartTransfer() override { Raise(mllp_events::kStartTransfer); }
     void OnTransfer(std::int64_t messageBytes, std::string_view content) override {
         Raise(mllp_events::kTransfer, messageBytes, content);
     }
-    void OnEndTransfer() override { Raise(mllp_events::kEndTransfer); }
+    void OnEndTransfer() override;
     void OnAckIn(bool positive) override;
     void OnAckOut(int& positive) override { Raise(mllp_events::kAckOut, &positive); }
     void SendAcknowledgement(bool positive) override;
     void OnError(int code, const char* text) override;
     void OnLog(int level, const char* text) override { Log(level, text); }
-    bool IsListening() const override { return socket_.IsAlive(); }
+    bool IsListening() const override {
+        return socket_.IsAlive() && (owesAnswer_ || !closesAfterAnswer_);
+    }
 
     template <class... Arguments>
     void RaiseEither(const EventType& client, const EventType& server, Arguments... arguments) {
@@ -93,6 +99,8 @@ private:
     MllpSender sender_{socket_};
     std::uint64_t receiveDeadline_ = kNever;
     bool holdsReading_ = false;
+    bool owesAnswer_ = false;
+    bool closesAfterAnswer_ = false;
     bool isCut_ = false;       // in mid-frame, and about to be closed
     bool lostOutput_ = false;  // the last close has dropped records
     // Answers come in the order of the messages: those from `answered_` up to `asked_` are owed.

@@ -96,6 +96,7 @@ int ProtocolClient::Disconnect() {
     const std::uint64_t serial = ConnectionSerial();
     if (IsConnected() && GetTimeout() != 0 && Options().linger) {
         NoteTransfer();
+        RETURN_IF_ERROR(SendRemainingOutput());
         RETURN_IF_ERROR(FinishSending());
     }
     return IsSocketOpen() && serial == ConnectionSerial() ? Connect(false) : 0;

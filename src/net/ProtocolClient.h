@@ -21,7 +21,8 @@ public:
     // 0 at once when connected. Delivery is held until the connection stands, and on afterwards.
     [[nodiscard]] int ConnectAndWait();
     [[nodiscard]] int ConnectTo(const char* host, int port);
-    // With a Timeout and Linger on, it first waits until all output is sent.
+    // With a Timeout and Linger on, it first waits until all output is sent, and fails if that is
+    // lost.
     [[nodiscard]] int Disconnect();
     // Waits for the peer's close and returns its code.
     [[nodiscard]] int WaitForDisconnect();

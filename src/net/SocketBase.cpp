@@ -203,7 +203,7 @@ void SocketBase::DrainEvents() {
 void SocketBase::SetTimeout(int value, bool restartClock) {
     clock_.timeout = std::min(value, WaitClock::kLongestTimeout);
     if (restartClock) {
-        clock_.deadline = kNever;
+        clock_.RenewDeadline(Settings().timeoutInMilliseconds);
     }
 }
 
@@ -344,8 +344,9 @@ const SettingTable& SocketBase::GetSettingTable() const {
 }
 
 int SocketBase::ConfigTimeoutUnit(const ConfigSetting& request, ByteString& reply) {
+    RETURN_IF_ERROR(ConfigValue(Settings().timeoutInMilliseconds, request, reply));
     if (!request.isQuery) {
-        clock_.deadline = kNever;
+        clock_.RenewDeadline(Settings().timeoutInMilliseconds);
     }
-    return ConfigValue(Settings().timeoutInMilliseconds, request, reply);
+    return 0;
 }

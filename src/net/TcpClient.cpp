@@ -21,7 +21,7 @@ int TcpClient::Connect(bool on, int code) {
     }
     if (code != 0) {
         Abort(code);
-    } else if (IsConnected() && HasUnsentOutput() && Options().linger) {
+    } else if (IsConnected() && Options().linger && IsOutputBlocked()) {
         return ReportFailure(kOutputUnsent);
     } else {
         DoClose(0);

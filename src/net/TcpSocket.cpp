@@ -390,15 +390,19 @@ void TcpSocket::ReceiveFromProxy(std::string_view bytes) {
 // --- Closing ---
 
 void TcpSocket::DoClose(int code) {
-    const std::uint64_t serial = serial_;
-    if (MayDeliver()) {
-        ProcessReceived(true);
+    if (code == 0 && PostponesClose()) {
+        return;
     }
+    const std::uint64_t serial = serial_;
+    DeliverBeforeClose(code != 0 && GetSocket().HasEnded());
     if (serial == serial_ && code == 0) {
         SendCloseNotify();
     }
     if (serial == serial_) {
         FlushOutput();
+        if (DescribeSocketError(code) != nullptr) {
+            ReportSocketError(code);  // whatever the handlers have left
+        }
         EndConnection(code, CloseMode::Orderly);
     }
 }

@@ -149,8 +149,15 @@ public:
     void PostWritable() { Post(platform::Event::Write); }
     // Whether bytes that count as sent have not reached the system yet.
     virtual bool HasUnsentOutput() const { return !output_.IsEmpty(); }
+    // Offers them to the system once more: true while some remain and the socket is sound.
+    bool IsOutputBlocked();
     // Waits until there are none, or the connection is gone.
     [[nodiscard]] int WaitUntilSent();
+    // The same, but it is a failure when the connection goes first.
+    [[nodiscard]] int SendRemainingOutput();
+    // The socket has failed, and no wait will see its close: that is up to the receive loop, which
+    // is running further out.
+    bool HasFailedWhileReceiving() const { return link_.receiving && GetSocket().Failure() != 0; }
     // The same before a close: under TLS it goes on until close_notify is sent too.
     [[nodiscard]] int FinishSending();
 
@@ -225,6 +232,8 @@ protected:
         firewall_.swap(other);
         return other;
     }
+    // Asked by DoClose(0). With true the derived class has a last word to say, and closes after it.
+    virtual bool PostponesClose() { return false; }
     // Forgets the connection without a notification. Who keeps state of one extends it.
     virtual void CloseSocket(platform::CloseMode mode);
     // Makes an accepted socket this object's connection.
@@ -269,6 +278,7 @@ private:
     void FailProxy(const std::string& errorText, const std::string& eventText);
 
     void ProcessReceived(bool beforeClose);
+    void DeliverBeforeClose(bool everything);
     bool MayDeliver() const;
     bool MayRead() const;
     bool DeliverQueued(std::uint64_t serial, std::uint64_t until, bool restToo);
@@ -287,6 +297,7 @@ private:
     int FlushOutput();
     void OnWritable();
     int WaitUntilWritable(std::uint64_t serial);
+    int ReportLostConnection();
 
     template <auto kGetter, auto kSetter>
     int ConfigAccessors(const ConfigSetting& request, ByteString& reply);

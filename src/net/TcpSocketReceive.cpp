@@ -113,6 +113,18 @@ void TcpSocket::ProcessReceived(bool beforeClose) {
     }
 }
 
+// One read, since the peer may never stop; or everything, from one that has gone.
+void TcpSocket::DeliverBeforeClose(bool everything) {
+    const std::uint64_t serial = serial_;
+    for (std::size_t before = SIZE_MAX; serial == serial_ && MayDeliver();) {
+        ProcessReceived(true);
+        const std::size_t unread = everything ? GetSocket().UnreadBytes() : 0;
+        if (unread == 0 || unread >= std::exchange(before, unread)) {
+            return;
+        }
+    }
+}
+
 // False when it has stopped early, and a Read message will bring it back if there is more to do.
 bool TcpSocket::DeliverQueued(std::uint64_t serial, std::uint64_t until, bool restToo) {
     const BlockPool::Block pin = input_.Pin();

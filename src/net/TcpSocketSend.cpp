@@ -172,9 +172,10 @@ void TcpSocket::OnWritable() {
 
 int TcpSocket::WaitUntilWritable(std::uint64_t serial) {
     RETURN_IF_ERROR(WaitUntil([&] { return link_.readyToSend || serial != serial_; }));
-    if (serial == serial_) {
-        return 0;
-    }
+    return serial == serial_ ? 0 : ReportLostConnection();
+}
+
+int TcpSocket::ReportLostConnection() {
     return ReportSocketError(DescribeSocketError(lastCloseCode_) != nullptr
                                  ? lastCloseCode_
                                  : static_cast<int>(platform::kNotConnected));
@@ -218,7 +219,23 @@ int TcpSocket::Send(std::string_view bytes, MaskedCopy masked) {
     return code == kWouldBlock ? ReportSocketError(code) : code;
 }
 
+bool TcpSocket::IsOutputBlocked() {
+    FlushOutput();
+    return HasUnsentOutput() && GetSocket().Failure() == 0;
+}
+
 int TcpSocket::WaitUntilSent() {
     const std::uint64_t serial = serial_;
-    return WaitUntil([&] { return serial != serial_ || !HasUnsentOutput(); });
+    FlushOutput();  // a handshake's last records may never have been offered
+    return WaitUntil(
+        [&] { return serial != serial_ || !HasUnsentOutput() || HasFailedWhileReceiving(); });
+}
+
+int TcpSocket::SendRemainingOutput() {
+    if (!HasUnsentOutput()) {
+        return 0;
+    }
+    const std::uint64_t serial = serial_;
+    RETURN_IF_ERROR(WaitUntilSent());
+    return serial == serial_ ? ReportSocketError(GetSocket().Failure()) : ReportLostConnection();
 }

@@ -28,4 +28,9 @@ public:
         idleDeadline = After(std::max(idleTimeout, 0), inMilliseconds);
         deadline = After(timeout, inMilliseconds);
     }
+    // After a change of the time-out. Merely cleared, the deadline would leave a running wait
+    // without any.
+    void RenewDeadline(bool inMilliseconds) {
+        deadline = deadline == kNever ? kNever : After(timeout, inMilliseconds);
+    }
 };

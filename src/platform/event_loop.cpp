@@ -213,10 +213,14 @@ bool Mailbox::PumpOnly(std::uint64_t number) {
     return DeliverDue(number);
 }
 
+bool Mailbox::IsWanted(const Letter& letter, Only only) {
+    return !only || (letter.number == *only && letter.message.event != Event::Accept);
+}
+
 bool Mailbox::DeliverDue(Only only) {
     for (std::size_t position = 0; position < due_;) {
         const Letter letter = queue_[position];
-        if (only && letter.number != *only) {
+        if (!IsWanted(letter, only)) {
             ++position;
             continue;
         }
@@ -238,7 +242,7 @@ bool Mailbox::DeliverDue(Only only) {
 }
 
 int Mailbox::SleepLimit(Only only, int millis) const {
-    const auto isWanted = [&](const Letter& letter) { return !only || letter.number == *only; };
+    const auto isWanted = [&](const Letter& letter) { return IsWanted(letter, only); };
     if (millis <= 0 || std::ranges::any_of(queue_, isWanted)) {
         return 0;
     }

@@ -56,7 +56,7 @@ protected:
 class Mailbox : public std::enable_shared_from_this<Mailbox> {
 public:
     // A handler that blocks lets the next one run inside it, so peers could choose the depth of the
-    // stack. At this depth a mailbox serves only the connection that waits.
+    // stack. At this depth a mailbox serves only the connection that waits, and accepts no more.
     static constexpr int kMaxNesting = 32;
 
     Mailbox();
@@ -105,6 +105,7 @@ private:
     using Siblings = std::vector<std::weak_ptr<Mailbox>>;
     class Visit;
 
+    static bool IsWanted(const Letter& letter, Only only);
     bool TryHold();
     bool DeliverDue(Only only);
     int SleepLimit(Only only, int millis) const;

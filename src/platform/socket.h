@@ -22,6 +22,7 @@ inline constexpr std::uint32_t kTooManySockets = 10024;
 inline constexpr std::uint32_t kWouldBlock = 10035;
 inline constexpr std::uint32_t kNotASocket = 10038;
 inline constexpr std::uint32_t kAddressInUse = 10048;
+inline constexpr std::uint32_t kAddressNotAvailable = 10049;
 inline constexpr std::uint32_t kConnectionAborted = 10053;
 inline constexpr std::uint32_t kConnectionReset = 10054;
 inline constexpr std::uint32_t kNoBufferSpace = 10055;
@@ -79,6 +80,8 @@ public:
     std::size_t UnreadBytes() const;
     // The peer has closed, or the connection has failed; bytes may still be unread.
     bool HasEnded() const { return state_.ended; }
+    // The first error that a call has met, after which nothing can be sent; else 0.
+    std::uint32_t Failure() const { return state_.firstError; }
 
     // Without `to` it goes where the socket is connected to; `from` chooses an IPv4 source address.
     std::uint32_t SendDatagram(std::string_view bytes, const Address* to, const Address* from);

@@ -22,4 +22,17 @@ TEST(FtpDataSocketTest, TakesOneConnectionAndOnlyFromTheExpectedHost) {
     EXPECT_FALSE(data.IsListening());
 }
 
+TEST(FtpDataSocketTest, AFailedAcceptLeavesNoSocket) {
+    platform::Address loopback;
+    ASSERT_EQ(platform::Resolve("127.0.0.1", platform::Family::IPv4, &loopback), 0U);
+    Recorded<FtpDataSocket> data;
+    const int listener = dup(STDERR_FILENO);  // the lowest free descriptor, which Listen then gets
+    close(listener);
+    ASSERT_EQ(data.Listen(loopback, loopback), 0);
+    ASSERT_EQ(shutdown(listener, SHUT_RDWR), 0);
+    ASSERT_TRUE(data.Until([&] { return !data.IsListening(); }));
+    EXPECT_STREQ(data.LastErrorText(), "Failed to accept new socket.");
+    EXPECT_FALSE(data.IsSocketOpen());
+}
+
 }  // namespace

@@ -282,12 +282,13 @@ int TcpDaemon::Close(DaemonConnection& connection) {
     if (connection.Options().linger != Options().linger) {
         RETURN_IF_ERROR(connection.SetLinger(Options().linger));
     }
-    if (Options().linger && connection.IsConnected() && connection.HasUnsentOutput()) {
+    if (Options().linger && connection.IsConnected() && connection.IsOutputBlocked()) {
         if (connection.GetTimeout() == 0) {
             return connection.ReportFailure(kOutputUnsent);
         }
         connection.ClearInterruptRequest();
         connection.StartTimeoutClock();
+        RETURN_IF_ERROR(connection.SendRemainingOutput());
         RETURN_IF_ERROR(connection.FinishSending());
     }
     return connection.SetConnected(false);

@@ -162,4 +162,20 @@ TEST_F(MllpClientTest, ResetClosesAndRestoresTheDefaults) {
     EXPECT_EQ(client.Bytes(QUORVELEDI_MLLPCLIENT_INPUT_DATA), "");
 }
 
+TEST_F(MllpClientTest, DisconnectTellsWhenTheOutputThatItWaitsForIsLost) {
+    client.SetNumber(QUORVELEDI_MLLPCLIENT_TIMEOUT, 0);
+    client.SetNumber(QUORVELEDI_MLLPCLIENT_VERSION, 1);
+    ASSERT_EQ(client.Send(LargeText()), 0);
+    client.SetNumber(QUORVELEDI_MLLPCLIENT_TIMEOUT, 100);
+    peer.Reset();
+    EXPECT_EQ(client.Disconnect(), 10054);
+    EXPECT_FALSE(client.IsConnected());
+}
+
+TEST_F(MllpClientTest, ATimeoutSetInAHandlerBoundsTheRunningWait) {
+    client.on[QUORVELEDI_MLLPCLIENT_ON_LOG] = [&](void**) { SetTimeoutMillis(30); };
+    EXPECT_EQ(client.Send("unanswered"), -1);
+    EXPECT_EQ(client.LastError(), "Timeout.");
+}
+
 }  // namespace

@@ -22,6 +22,16 @@ inline std::ptrdiff_t CountDescriptors() {
     return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {});
 }
 
+// The descriptor under which this process has the file open; -1 without one.
+inline int DescriptorOf(const std::string& path) {
+    for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd")) {
+        if (std::error_code gone; std::filesystem::equivalent(entry, path, gone)) {
+            return std::stoi(entry.path().filename());
+        }
+    }
+    return -1;
+}
+
 // What the two have in common. `on` holds further handlers, by event.
 class MllpHost : public ComponentHost {
 public:

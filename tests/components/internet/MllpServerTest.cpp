@@ -1,6 +1,9 @@
 // The server against scripted clients that misbehave, while a good one goes on being served.
 #include <fcntl.h>
+#include <sys/ioctl.h>
 #include <sys/resource.h>
+
+#include <thread>
 
 #include "TempFolder.h"
 #include "components/internet/MllpHosts.h"
@@ -218,6 +221,108 @@ TEST_F(MllpServerTest, MessagesOfAClientThatHasLeftAreStillDelivered) {
     other.Close();
     ASSERT_TRUE(server.Until([&] { return server.Count() == 1; }));
     EXPECT_EQ(server.messages, (Lines{"one", "two", "three"}));
+}
+
+TEST_F(MllpServerTest, AReplyThatFailsDoesNotCostTheMessagesBehindIt) {
+    // The large one meets the reset while it waits.
+    for (const std::string& reply : {std::string("small"), LargeText()}) {
+        server.messages.clear();
+        RawSocket other = server.Join();
+        server.SetNumber(QUORVELEDI_MLLPSERVER_TIMEOUT, 100, kOther);
+        int failures = 0;
+        server.on[QUORVELEDI_MLLPSERVER_ON_END_TRANSFER] = [&](void**) {
+            reply == "small" ? other.Reset() : void();
+            failures += server.Send(kOther, reply) != 0 ? 1 : 0;
+        };
+        server.on[QUORVELEDI_MLLPSERVER_ON_LOG] = [&](void** parameters) {
+            if (std::string_view(static_cast<char*>(parameters[2])).starts_with("Beginning")) {
+                other.Reset();
+            }
+        };
+        other.Write(Frame("one") + Frame("two") + Frame("three"));
+        ASSERT_TRUE(server.Until([&] { return server.Count() == 1; }));
+        EXPECT_EQ(server.messages, (Lines{"one", "two", "three"}));
+        EXPECT_GE(failures, 2);
+        EXPECT_EQ(server.disconnections.back(), "10054 [10054] Connection reset by peer");
+        server.on.clear();
+    }
+}
+
+TEST_F(MllpServerTest, DisconnectTellsWhenTheOutputThatItWaitsForIsLost) {
+    RawSocket other = server.Join();
+    server.SetNumber(QUORVELEDI_MLLPSERVER_VERSION, 1);
+    ASSERT_EQ(server.Send(kOther, LargeText()), 0);
+    server.SetNumber(QUORVELEDI_MLLPSERVER_VERSION, 2);
+    server.SetNumber(QUORVELEDI_MLLPSERVER_TIMEOUT, 100, kOther);
+    other.Reset();
+    EXPECT_EQ(server.Disconnect(kOther), 10054);
+}
+
+TEST_F(MllpServerTest, AFileThatCannotBeClosedGetsNoAck) {
+    const TempFolder folder;
+    RawSocket other = server.Join();
+    server.Set(QUORVELEDI_MLLPSERVER_OUTPUT_FILE, folder.At("out"), kOther);
+    other.Write("\x0Bwhole\x1C");
+    ASSERT_TRUE(server.Until([&] { return folder.Content("out") == "whole"; }));
+    close(DescriptorOf(folder.At("out")));
+    other.Write("\r");
+    ASSERT_TRUE(server.Until([&] { return !other.Received().empty(); }));
+    EXPECT_EQ(other.Received(), kNak);
+    EXPECT_EQ(server.errors, Lines{"673 An error occured while writing to the output file."});
+}
+
+TEST_F(MllpServerTest, AFileThatFailsHalfWayNeverEndsItsFrame) {
+    const TempFolder folder;
+    const std::string path = folder.Put("large", LargeText());
+    server.SetNumber(QUORVELEDI_MLLPSERVER_VERSION, 1);
+    server.on[QUORVELEDI_MLLPSERVER_ON_LOG] = [&](void**) {
+        const int unreadable = open("/dev/null", O_WRONLY);
+        dup2(unreadable, DescriptorOf(path));
+        close(unreadable);
+    };
+    for (const int timeout : {100, 0}) {
+        RawSocket other = server.Join();
+        server.SetNumber(QUORVELEDI_MLLPSERVER_TIMEOUT, timeout, kOther);
+        server.Set(QUORVELEDI_MLLPSERVER_INPUT_FILE, path, kOther);
+        std::thread reader([&] { other.ReadToEnd(); });
+        EXPECT_EQ(server.Send(kOther, "") != 0, timeout != 0);
+        EXPECT_TRUE(server.Until([&] { return server.Count() == 1; }));
+        reader.join();
+        EXPECT_FALSE(other.Received().ends_with("\x1C\r"));
+        EXPECT_TRUE(server.disconnections.back().ends_with(" Error reading file."));
+    }
+    ASSERT_EQ(server.errors.size(), 1U);
+    EXPECT_TRUE(server.errors[0].ends_with(" [2] Error reading/sending file data."));
+    server.on.clear();
+    server.SetNumber(QUORVELEDI_MLLPSERVER_VERSION, 2);
+}
+
+TEST_F(MllpServerTest, ASendThatFindsTheClientGoneDeliversAllThatItHasLeft) {
+    RawSocket other = server.Join();
+    // More than one read takes, where the system grants the room.
+    const std::string frame = Frame(std::string(997, 'm'));
+    const int descriptor = std::stoi(server.Config("ClientSocketHandle[2]"));
+    const int room = 4 << 20;
+    setsockopt(descriptor, SOL_SOCKET, SO_RCVBUF, &room, sizeof room);
+    std::string frames;
+    for (int count = 0; count < 1000; ++count) {
+        frames += frame;
+    }
+    std::string_view rest = frames;  // the window opens only with use
+    ASSERT_TRUE(server.Until([&] {
+        rest.remove_prefix(other.Offer(rest));
+        return other.Received().size() == 1000 * kAck.size();
+    }));
+    server.messages.clear();
+    other.Offer(frames);
+    other.Reset();
+    pollfd ended{descriptor, POLLRDHUP, 0};
+    ASSERT_EQ(poll(&ended, 1, -1), 1);
+    int unread = 0;
+    ASSERT_EQ(ioctl(descriptor, FIONREAD, &unread), 0);
+    EXPECT_EQ(server.Send(kOther, "too late"), 10054);
+    EXPECT_EQ(server.messages.size(), static_cast<std::size_t>(unread) / frame.size());
+    EXPECT_EQ(server.disconnections, Lines{"10054 [10054] Connection reset by peer"});
 }
 
 }  // namespace

@@ -95,6 +95,11 @@ TEST(UdpSocketTest, ExchangesDatagramsAndTellsOfAClosedPort) {
     EXPECT_EQ(connected.Exchange("three"), "three 127.0.0.1 40");
     EXPECT_EQ(connected.SetRemotePort(1), 115);
 
+    // The system would take an address of zeros for this machine.
+    Udp nowhere(echo.Port(), {});
+    EXPECT_EQ(nowhere.SetRemoteHost(""), 0);
+    EXPECT_EQ(nowhere.Send("astray"), 10049);
+
     echo.Stop();
     for (Udp* socket : {&plain, &plain, &connected}) {
         EXPECT_EQ(socket->Exchange("lost"),
