@@ -3,38 +3,65 @@
 #include <algorithm>
 
 #include "mime/headers/AddressTokens.h"
-#include "mime/headers/CodePages.h"
 #include "mime/headers/HeaderEncoding.h"
 #include "mime/headers/HeaderFolding.h"
 #include "runtime/text/TextHelpers.h"
 
 namespace {
 
-// Takes the text through the next "," or ";" outside quotes and comments.
-std::string_view TakeListItem(std::string_view& text, const char* lastClosing, int codePage) {
-    const std::string_view whole = text;
-    bool quoted = false;
-    bool inComment = false;
-    while (!text.empty()) {
-        const char c = TakeCharacter(text, codePage)[0];
-        if (inComment) {
-            inComment = c != ')';
-        } else if (quoted) {
-            quoted = c != '"';
-            if (c == '\\' && !text.empty()) {
-                TakeCharacter(text, codePage);
+// Cuts a list at every "," and ";" outside quotes and comments.
+class ListCutter {
+public:
+    ListCutter(std::string_view text, int codePage) : rest_(text), codePage_(codePage) {}
+
+    bool AtEnd() const { return rest_.empty(); }
+
+    std::string_view TakeItem() {
+        const std::string_view whole = rest_;
+        while (!AtEnd()) {
+            if (rest_[0] == ',' || rest_[0] == ';') {
+                rest_.remove_prefix(1);
+                return whole.substr(0, whole.size() - rest_.size() - 1);
             }
-        } else if (c == ',' || c == ';') {
-            return whole.substr(0, whole.size() - text.size() - 1);
-        } else {
-            // A backslash too starts a quoted stretch. A "(" that nothing closes starts nothing:
-            // it would swallow the other recipients.
-            quoted = c == '"' || c == '\\';
-            inComment = c == '(' && text.data() <= lastClosing;
+            if (rest_[0] == '"' && quotesClose_) {
+                quotesClose_ = SkipIfClosed();
+            } else if (rest_[0] == '(' && commentsClose_) {
+                commentsClose_ = SkipIfClosed();
+            } else if (TakeCharacter(rest_, codePage_) == "\\") {
+                SkipEscapedStretch();
+            }
+        }
+        return whole;
+    }
+
+private:
+    // A quote or "(" that nothing closes would swallow the other recipients, so it starts nothing.
+    // Neither do those of its kind behind it, which keeps the walk linear.
+    bool SkipIfClosed() {
+        std::string_view after = rest_;
+        const bool isClosed = TakeAddressToken(after, codePage_).IsClosed();
+        rest_ = isClosed ? after : rest_;
+        return isClosed;
+    }
+
+    // As in `Doe\, Jane <j@x>`: it runs to the next quote, or to the end of the address.
+    void SkipEscapedStretch() {
+        while (!AtEnd()) {
+            const char c = TakeCharacter(rest_, codePage_)[0];
+            if (c == '"' || c == '>') {
+                return;
+            }
+            if (c == '\\' && !AtEnd()) {
+                TakeCharacter(rest_, codePage_);
+            }
         }
     }
-    return whole;
-}
+
+    std::string_view rest_;
+    int codePage_;
+    bool quotesClose_ = true;
+    bool commentsClose_ = true;
+};
 
 // The first text of each form in one address.
 struct AddressPieces {
@@ -42,7 +69,7 @@ struct AddressPieces {
         using Kind = AddressToken::Kind;
         bool plainGoesOn = false;
         while (!text.empty()) {
-            const AddressToken token = TakeAddressToken(text, codePage);
+            AddressToken token = TakeAddressToken(text, codePage);
             const bool isLocalPart = token.kind == Kind::Quoted && text.starts_with('@');
             if (token.kind == Kind::Plain || token.kind == Kind::Separator || isLocalPart) {
                 plainGoesOn = plainGoesOn || Trimmed(plain.View()).empty();
@@ -51,6 +78,7 @@ struct AddressPieces {
                 continue;
             }
             plainGoesOn = false;
+            RETURN_IF_ERROR(token.IsClosed() ? 0 : TakeSwallowedAddress(token, codePage));
             ByteString& piece = token.kind == Kind::Quoted      ? quoted
                                 : token.kind == Kind::Bracketed ? bracketed
                                                                 : comment;
@@ -59,6 +87,17 @@ struct AddressPieces {
             }
         }
         return 0;
+    }
+
+    // From a quote or a comment that nothing closes, as in `Sad :( <a@x>`.
+    int TakeSwallowedAddress(AddressToken& token, int codePage) {
+        const std::size_t open = token.inner.rfind('<');
+        if (open == std::string_view::npos || plainIsAddress || !bracketed.IsEmpty()) {
+            return 0;
+        }
+        std::string_view rest = token.inner.substr(open);
+        token.inner = token.inner.substr(0, open);
+        return TakeAddressToken(rest, codePage).AppendContent(bracketed, codePage);
     }
 
     ByteString plain;
@@ -122,16 +161,15 @@ int AddressList::Set(std::string_view text, int kind) {
     ByteString copy;  // the text may lie in the list
     RETURN_IF_ERROR(copy.Assign(text));
     std::erase_if(addresses_, [kind](const MailAddress& old) { return old.kind == kind; });
-    const char* lastClosing = copy.Data() + std::max(copy.ReverseFindChar(')', copy.Length()), 0);
-    for (std::string_view rest = copy.View(); !rest.empty();) {
-        if (const auto item = Trimmed(TakeListItem(rest, lastClosing, CodePage())); !item.empty()) {
+    for (ListCutter cutter(copy.View(), CodePage()); !cutter.AtEnd();) {
+        if (const auto item = Trimmed(cutter.TakeItem()); !item.empty()) {
             RETURN_IF_ERROR(ParseOne(item, kind));
         }
     }
     return 0;
 }
 
-int AddressList::Format(int kind, ByteString& out) const {
+int AddressList::Format(int kind, ByteString& out, int nameCodePage) const {
     out.Recycle();
     std::string_view separator;
     for (const MailAddress& entry : addresses_) {
@@ -143,16 +181,18 @@ int AddressList::Format(int kind, ByteString& out) const {
         if (entry.name.IsEmpty()) {
             RETURN_IF_ERROR(out.AppendString(entry.address));
         } else {
-            RETURN_IF_ERROR(AppendQuotedString(out, entry.name.View(), CodePage()));
+            const std::string_view name = entry.name.View();
+            const int codePage = japanese || IsPlainHeaderText(name) ? CodePage() : nameCodePage;
+            RETURN_IF_ERROR(AppendQuotedString(out, name, codePage));
             RETURN_IF_ERROR(out.AppendAll({" <", entry.address.View(), ">"}));
         }
     }
     return 0;
 }
 
-int AddressList::FormatHeader(int kind, ByteString& out) const {
+int AddressList::FormatHeader(int kind, ByteString& out, int nameCodePage) const {
     ByteString list;
-    RETURN_IF_ERROR(Format(kind, list));
+    RETURN_IF_ERROR(Format(kind, list, nameCodePage));
     out.Recycle();
     return EncodeHeaderTextJp(out, list.View(), width, japanese);
 }

@@ -4,6 +4,7 @@
 #include <string_view>
 #include <vector>
 
+#include "mime/headers/CodePages.h"
 #include "runtime/ByteString.h"
 
 // The kinds that mail headers know; others are the caller's own.
@@ -41,9 +42,10 @@ public:
     // Replaces the addresses of that kind by those of a list with "," or ";" between them.
     [[nodiscard]] int Set(std::string_view text, int kind);
 
-    // Both replace `out` by the addresses of that kind; the second folds and encodes them.
-    [[nodiscard]] int Format(int kind, ByteString& out) const;
-    [[nodiscard]] int FormatHeader(int kind, ByteString& out) const;
+    // Both replace `out` by the addresses of that kind; the second folds and encodes them. Outside
+    // the Japanese mode the code page tells which bytes of a name only look like a backslash.
+    [[nodiscard]] int Format(int kind, ByteString& out, int nameCodePage = kNoCodePage) const;
+    [[nodiscard]] int FormatHeader(int kind, ByteString& out, int nameCodePage = kNoCodePage) const;
 
     int width = 72;
     bool japanese = false;  // names are Shift-JIS

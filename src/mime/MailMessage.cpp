@@ -80,8 +80,10 @@ int MailMessage::BuildHeaders(bool generateId) {
 int MailMessage::AddStandardHeaders(bool generateId) {
     ByteString to;
     ByteString cc;
-    RETURN_IF_ERROR(recipients.FormatHeader(kRecipientTo, to));
-    RETURN_IF_ERROR(recipients.FormatHeader(kRecipientCc, cc));
+    // AddHeader takes the escapes out again by the same code page.
+    const int codePage = CodePageOfCharset(charset.View());
+    RETURN_IF_ERROR(recipients.FormatHeader(kRecipientTo, to, codePage));
+    RETURN_IF_ERROR(recipients.FormatHeader(kRecipientCc, cc, codePage));
     std::string_view id = WithoutStar(messageId);
     if (generateId) {
         RETURN_IF_ERROR(GetMessageId(id));
@@ -190,9 +192,12 @@ int MailMessage::GenerateMessageId() {
 
 // With its "@". It comes from the address, since a display name may hold one too.
 int MailMessage::AppendSenderDomain(ByteString& out) const {
+    ByteString field;  // with its name encoded: in some charsets a byte of it passes for a quote
+    RETURN_IF_ERROR(charset.IsEmpty() ? field.AssignString(from)
+                                      : EncodeAddressRuns(field, from.View(), {charset.View()}));
     AddressList senders;
     senders.japanese = IsJapanese();
-    RETURN_IF_ERROR(senders.Set(from.View(), 0));
+    RETURN_IF_ERROR(senders.Set(field.View(), 0));
     for (const MailAddress& sender : senders) {
         const std::string_view address = sender.address.View();
         if (const std::size_t at = address.rfind('@'); at != std::string_view::npos) {

@@ -21,6 +21,11 @@ TEST(AddressListTest, SplitsListsIntoNamesAndAddresses) {
         {"\"Jane\" j@x, b@y <c@z>, word", R"("Jane" <j@x>, "b@y" <c@z>, "word" <>)"},
         {R"("j d"@x, <"a>b"@x>)", R"("j d"@x, "a>b"@x)"},
         {"a@x (open, b@x", R"("open" <a@x>, b@x)"},
+        // No stray parenthesis, quote or backslash costs a recipient.
+        {"a@x (open, b@x (B)", R"("open" <a@x>, "B" <b@x>)"},
+        {R"(a@x, "Jane <j@x>, b@x)", R"(a@x, "Jane" <j@x>, b@x)"},
+        {"a@x (b (c), d), Sad :( <e@x>", R"("b (c), d" <a@x>, "Sad :" <e@x>)"},
+        {R"(D\, J <a@x>, "B" <b@x>)", R"("D\\, J" <a@x>, "B" <b@x>)"},
         {"", ""},
     };
     AddressList list;
@@ -135,6 +140,31 @@ print(m['Subject'], *(a.display_name + '|' + a.domain for a in m['To'].addresses
                          mail.headerText.View()),
                   c.subject + "\n" + Repeat(c.name + "|x.org\n", 4) + "A " +
                       c.name.substr(0, c.name.find_first_of(", ")) + "|x.org\n")
+            << mail.headerText.View();
+    }
+}
+
+// In these charsets a byte of the name looks like a backslash, a quote or a parenthesis.
+TEST(MailMessageTest, ANameDoesNotSwallowItsAddress) {
+    for (const auto& [charset, text] : {std::pair<std::string, std::string>{"big5", "許功蓋"},
+                                        {"shift_jis", "表"},
+                                        {"gb18030", "誠"},
+                                        {"iso-2022-jp", "あぜぼ"}}) {
+        const std::string name = Python("write(data.decode().encode('" + charset + "'))", text);
+        MailMessage mail;
+        mail.charset = ByteString(charset);
+        mail.from = ByteString("\"" + name + "\" <me@x>");
+        mail.replyTo = ByteString(name + " <re@x>");
+        ASSERT_EQ(mail.recipients.Add("a@x", name, "", kRecipientTo) |
+                      mail.recipients.Add("b@x", "B", "", kRecipientTo),
+                  0);
+        ASSERT_EQ(mail.BuildHeaders(true), 0);
+        EXPECT_EQ(Python(R"(
+m = email.message_from_bytes(data, policy=email.policy.default)
+print(*(a.display_name + a.addr_spec for n in ('To', 'From', 'Reply-To') for a in m[n].addresses), m['Message-Id'][-3:])
+)",
+                         mail.headerText.View()),
+                  text + "a@x Bb@x " + text + "me@x " + text + "re@x @x>\n")
             << mail.headerText.View();
     }
 }

@@ -19,6 +19,7 @@ struct AddressToken {
     std::string_view inner;  // without what encloses it
     bool hasAtSign = false;  // of plain text
 
+    bool IsClosed() const { return text.size() == inner.size() + 2; }
     // Appends the inner text without line ends, and quoted strings and comments without escapes.
     [[nodiscard]] int AppendContent(ByteString& out, int codePage) const;
 };

@@ -17,6 +17,14 @@ std::size_t Utf8Length(std::string_view text) {
     return length;
 }
 
+std::size_t Iso2022JpLength(std::string_view text) {
+    if (text.starts_with("\x1B(B") || text.starts_with("\x1B(J")) {
+        return 3;
+    }
+    const std::size_t end = text[0] == '\x1B' ? text.find_first_of("\x1B \t\r\n", 1) : text.npos;
+    return end != text.npos && text[end] == '\x1B' ? end : 1;
+}
+
 std::size_t CharacterLength(std::string_view text, int codePage) {
     const auto lead = static_cast<std::uint8_t>(text[0]);
     const char second = text.size() > 1 ? text[1] : '\0';
@@ -41,6 +49,10 @@ std::size_t CharacterLength(std::string_view text, int codePage) {
         case 51936:
         case 51949:
             return isPair ? 2 : 1;
+        case 50220:
+        case 50221:
+        case 50222:
+            return Iso2022JpLength(text);
         case 1200:  // UTF-16
             return (second & 0xFC) == 0xD8 ? 4 : 2;
         case 1201:

@@ -16,5 +16,6 @@ int CodePageOfCharset(std::string_view charset);
 // stay as they are.
 [[nodiscard]] int ConvertCodePage(std::string_view bytes, int source, int target, ByteString& out);
 
-// Takes the bytes of the first character from a text that is not empty.
+// Takes the bytes of the first character from a text that is not empty. In ISO-2022-JP, whose
+// double bytes look like ASCII, all from one escape to the next counts as one.
 std::string_view TakeCharacter(std::string_view& text, int codePage);
