@@ -73,9 +73,7 @@ const SettingTable& MimeMessage::GetSettingTable() const {
 
 int MimeMessage::Encode(MimeMode mode) {
     ClearError();
-    if (busy_) {
-        return ReportFailure(kMimeBusy, "");
-    }
+    RETURN_IF_ERROR(CheckIdle());
     struct BusyScope {
         bool& busy;
         ~BusyScope() { busy = false; }
@@ -139,6 +137,7 @@ void MimeMessage::FireHeader(std::string_view name, const ByteString& value) {
 // --- Parts ---
 
 int MimeMessage::SetPartCount(int count) {
+    RETURN_IF_ERROR(CheckIdle());
     const int oldCount = PartCount();
     RETURN_IF_ERROR(parts_.SetCount(count));
     for (int index = oldCount; index < count; ++index) {
@@ -271,6 +270,7 @@ int MimeMessage::ForgetContent(MimePart& part) {
 }
 
 int MimeMessage::SetPartData(int index, std::string_view bytes) {
+    RETURN_IF_ERROR(CheckIdle());
     MimePart* part = FindPart(index);
     if (part == nullptr) {
         return kInvalidPartIndex.code;

@@ -67,8 +67,9 @@ public:
     void SetMultipart(bool on) { multipart = on; }
     const SettingTable& GetSettingTable() const override;
 
-    // 284 while a call is under way. A build that fails still ends with the closing delimiter, so
-    // only the result tells whether its output is whole.
+    // 284 while a call is under way, as from SetPartCount and SetPartData, which would free what it
+    // reads. A build that fails still ends with the closing delimiter, so only the result tells
+    // whether its output is whole.
     [[nodiscard]] int Encode(MimeMode mode);
     std::string_view GetMessage() const { return message.View(); }
 
@@ -92,7 +93,7 @@ public:
     }
     // The names and the disposition of an attachment; type and encoding go by the extension.
     [[nodiscard]] int AttachFile(int index, std::string_view fileName);
-    // Whole lines, which are written unchecked.
+    // Lines that are written unchecked; the last one may lack its end.
     [[nodiscard]] int SetPartHeaders(int index, std::string_view text);
 
     // A part without type and encoding gets them from these bytes, or as an attachment of this
@@ -141,6 +142,7 @@ public:
 
 private:
     void ClearError() { ReportFailure(0, ""); }
+    int CheckIdle() { return busy_ ? ReportFailure(kMimeBusy, "") : 0; }
     // Gives a failure of a codec or a stream its text.
     int Report(int code);
     MimePart* FindPart(int index);

@@ -117,10 +117,16 @@ int MimeMessage::WritePart(int index, CodecStream& output, MimeMode mode) {
     std::unique_ptr<CodecStream> content;
     RETURN_IF_ERROR(OpenContent(index, mode, content));
     if (!IsSinglePart()) {
+        // Behind a last header line without its end, the content would be read as headers.
+        const bool isEnded = part.headers.IsEmpty() || part.headers.EndsWith("\n");
         RETURN_IF_ERROR(WriteAll(output, {index > 0 ? "\r\n--" : "--", boundary.View(), "\r\n",
-                                          part.headers.View(), "\r\n"}));
+                                          part.headers.View(), isEnded ? "\r\n" : "\r\n\r\n"}));
     }
-    return WriteEncoded(part.encoding, *content, output);
+    RETURN_IF_ERROR(WriteEncoded(part.encoding, *content, output));
+    // A host stream that an earlier build has used up.
+    const bool isSpent = part.stream != nullptr && part.decodingFile.IsEmpty() &&
+                         content->BytesDone() == 0 && content->GetTotalSize64() > 0;
+    return isSpent ? kCodecReadFailed : 0;
 }
 
 int MimeMessage::OpenContent(int index, MimeMode mode, std::unique_ptr<CodecStream>& content) {

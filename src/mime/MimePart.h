@@ -29,6 +29,6 @@ struct MimePart {
 
     // Building takes the first of these three that is set. Decoding fills one of the outer two.
     ByteString decodingFile;
-    HostStream* stream = nullptr;  // borrowed, and read from where it stands
+    HostStream* stream = nullptr;  // borrowed; read from where it stands, and 5 at its end
     ByteString data;
 };

@@ -101,6 +101,17 @@ TEST(MimeBuildingTest, PythonReadsEveryEncodingAloneAndNested) {
     EXPECT_TRUE(ReadByPython(outer.GetMessage()) == expected);
 }
 
+TEST(MimeBuildingTest, GivenHeadersNeverTakeInTheContent) {
+    for (const char* headers : {"", "A: 1", "A: 1\r\n"}) {
+        MimeMessage mime;
+        mime.includeHeaders = true;
+        AddPart(mime, "B: 2");
+        ASSERT_EQ(mime.SetPartHeaders(0, headers), 0);
+        ASSERT_EQ(mime.Encode(MimeMode::BuildMemory), 0);
+        EXPECT_EQ(ReadByPython(mime.GetMessage()), Line("text/plain None", "B: 2")) << headers;
+    }
+}
+
 TEST(MimeBuildingTest, FileNamesArriveAsTheyWere) {
     const struct {
         const char* setting;
@@ -173,6 +184,8 @@ TEST(MimeBuildingTest, EverySourceReachesEveryTarget) {
         const Listener listener(mime, [&](auto&, auto arguments) {
             progress.push_back(arguments[0].Number());
             EXPECT_EQ(mime.Encode(MimeMode::Reset), 284);
+            EXPECT_EQ(mime.SetPartCount(0), 284);
+            EXPECT_EQ(mime.SetPartData(0, "x"), 284);
         });
         ASSERT_EQ(mime.Encode(MimeMode::BuildMemory), 0);
     }
@@ -181,6 +194,7 @@ TEST(MimeBuildingTest, EverySourceReachesEveryTarget) {
     EXPECT_TRUE(ReadByPython(built) ==
                 Line("image/gif a.gif", content) + Line("text/plain None", content));
 
+    EXPECT_EQ(mime.Encode(MimeMode::BuildMemory), 5);  // the stream stands at its end
     source.position = 0;
     mime.message = ByteString(folder.Put("out", "old"));
     ASSERT_EQ(mime.Encode(MimeMode::BuildFile), 0);
