@@ -7,23 +7,24 @@ void DeflateArchive::ResetFields() {
     deflater_.End();
     inflater_.Reset(format);
     inflaterStarted_ = false;
-    output_.Clear();
+    deflated_.Clear();
+    inflated_.Clear();
 }
 
-ByteSink DeflateArchive::MakeSink(const EventType& event, bool keeps) {
-    (void)output_.SetLength(0);  // shrinking cannot fail
-    return [this, &event, keeps](std::string_view block) {
+ByteSink DeflateArchive::MakeSink(const EventType& event, ByteString& output, bool keeps) {
+    (void)output.SetLength(0);  // shrinking cannot fail
+    return [this, &event, &output, keeps](std::string_view block) {
         if (!block.empty()) {
             RaiseEvent(event, block);
         }
-        return keeps ? output_.Append(block) : 0;
+        return keeps ? output.Append(block) : 0;
     };
 }
 
 int DeflateArchive::CompressChunk(std::string_view bytes, bool isFinal, std::string_view& output) {
     output = {};
     RETURN_IF_ERROR(RunDeflate(bytes, isFinal, true));
-    output = output_.View();
+    output = deflated_.View();
     return 0;
 }
 
@@ -34,7 +35,7 @@ int DeflateArchive::Deflate(std::string_view bytes, bool isFinal) {
 int DeflateArchive::RunDeflate(std::string_view bytes, bool isFinal, bool keeps) {
     RETURN_IF_ERROR(CheckIdle());
     const BusyScope busy(*this);
-    const ByteSink sink = MakeSink(kCompressedDataEvent, keeps);
+    const ByteSink sink = MakeSink(kCompressedDataEvent, deflated_, keeps);
     const auto run = [&] {
         if (!deflater_.IsStarted()) {
             RETURN_IF_ERROR(deflater_.Start(compressionLevel, format));
@@ -64,7 +65,7 @@ int DeflateArchive::WriteHeader(const ByteSink& sink) const {
 int DeflateArchive::DecompressChunk(std::string_view bytes, std::string_view& output) {
     output = {};
     RETURN_IF_ERROR(RunInflate(bytes, true));
-    output = output_.View();
+    output = inflated_.View();
     return 0;
 }
 
@@ -79,7 +80,7 @@ int DeflateArchive::RunInflate(std::string_view bytes, bool keeps) {
         inflater_.Reset(format);
         inflaterStarted_ = true;
     }
-    const int result = inflater_.Feed(bytes, MakeSink(kDecompressedDataEvent, keeps));
+    const int result = inflater_.Feed(bytes, MakeSink(kDecompressedDataEvent, inflated_, keeps));
     for (const Failure& failure : {kInvalidStreamHeader, kDamagedStream}) {
         if (result == failure.code) {
             return ReportFailure(failure);

@@ -14,7 +14,8 @@ inline constexpr EventType kDecompressedDataEvent{"DecompressedData",
 
 class DeflateArchive : public ArchiveBase {
 public:
-    // What the chunk gives, which may be nothing before the final one; valid until the next call.
+    // What the chunk gives, which may be nothing before the final one; valid until the next call in
+    // the same direction.
     [[nodiscard]] int CompressChunk(std::string_view bytes, bool isFinal, std::string_view& output);
     // The same, with the output in events only.
     [[nodiscard]] int Deflate(std::string_view bytes, bool isFinal);
@@ -35,10 +36,11 @@ private:
     int RunDeflate(std::string_view bytes, bool isFinal, bool keeps);
     int WriteHeader(const ByteSink& sink) const;
     int RunInflate(std::string_view bytes, bool keeps);
-    ByteSink MakeSink(const EventType& event, bool keeps);
+    ByteSink MakeSink(const EventType& event, ByteString& output, bool keeps);
 
     DeflateState deflater_;
     Decompressor inflater_;
     bool inflaterStarted_ = false;
-    ByteString output_;
+    ByteString deflated_;
+    ByteString inflated_;
 };

@@ -1,6 +1,7 @@
 #include "mime/compress/GzipArchive.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "mime/compress/Decompressor.h"
 #include "mime/compress/Lzw.h"
@@ -85,12 +86,12 @@ int GzipArchive::ConfigDecompressedSize(const ConfigSetting& request, ByteString
 }
 
 void GzipArchive::ResetChannel() {
-    if (scanned_) {
+    if (holdsScannedTexts_) {
         for (ByteString* text : {&storedName, &comment, &extractedName, &extractedData}) {
             text->Clear();
         }
     }
-    scanned_ = false;
+    scanned_ = holdsScannedTexts_ = false;
     modifiedMillis = 0;
     decompressedSize_ = -1;
 }
@@ -172,7 +173,7 @@ int GzipArchive::Scan() {
         RETURN_IF_ERROR(Open(false, archive));
         RETURN_IF_ERROR(ScanGzip(*archive));
     }
-    scanned_ = true;
+    scanned_ = holdsScannedTexts_ = true;
     RETURN_IF_ERROR(extractedName.IsEmpty() ? ChooseExtractedName() : 0);
     if (storedName.IsEmpty() && suggestCompressedName_) {
         storedName = NameFromArchive();
@@ -314,8 +315,11 @@ int GzipArchive::ExtractLzw(ArchiveChannel& archive, const ByteSink& sink) {
 
 int GzipArchive::Compress(std::string_view path, bool append) {
     RETURN_IF_ERROR(CheckIdle());
-    scanned_ = false;  // so that the name and the comment stay
-    RETURN_IF_ERROR(PrepareExtract(true));
+    // The name and the comment stay for this archive, but not for the next one.
+    const bool holdsScannedTexts = std::exchange(holdsScannedTexts_, false);
+    const int prepared = PrepareExtract(true);
+    holdsScannedTexts_ = holdsScannedTexts;
+    RETURN_IF_ERROR(prepared);
     const BusyScope busy(*this);
     if (append && method == GzipMethod::UnixCompress) {
         return ReportFailure(kArchiveNotImplemented);
@@ -334,7 +338,9 @@ int GzipArchive::Compress(std::string_view path, bool append) {
     ProgressChannel archive(*target, *this);
     bytesDone_ = 0;
     bytesTotal_ = input.GetSize();
-    if (archive.OpenWrite(append) != 0) {
+    // Opening does nothing to a host stream, which may stand inside the earlier members.
+    if (archive.OpenWrite(append) != 0 ||
+        (append && archiveStream_ != nullptr && archive.SeekEnd(0) < 0)) {
         return ReportFileFailure(kArchiveWriteFailed, "Cannot open archive file for writing",
                                  archiveFile_.View());
     }

@@ -55,6 +55,7 @@ private:
     int CompressLzw(ArchiveChannel& input, ArchiveChannel& archive);
 
     bool scanned_ = false;
+    bool holdsScannedTexts_ = false;
     bool suggestCompressedName_ = false;
     std::int64_t decompressedSize_ = -1;  // of the last member, modulo 2^32
 };

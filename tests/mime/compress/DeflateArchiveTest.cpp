@@ -60,6 +60,16 @@ TEST(DeflateArchiveTest, ThreeFormatsGoBothWays) {
     }
 }
 
+TEST(DeflateArchiveTest, OneDirectionMayFeedTheOther) {
+    const std::string plain = Noise(300'000, 20);
+    DeflateArchive archive;
+    std::string_view packed;
+    std::string_view unpacked;
+    ASSERT_EQ(archive.CompressChunk(plain, true, packed), 0);
+    ASSERT_EQ(archive.DecompressChunk(packed, unpacked), 0);
+    EXPECT_TRUE(unpacked == plain);
+}
+
 TEST(DeflateArchiveTest, EveryCutAndEveryFlippedByteFails) {
     const std::string plain = "ISA*00*an order, an order, an order~";
     const std::string withAllFields = Python(R"(

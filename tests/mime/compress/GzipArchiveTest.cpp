@@ -77,6 +77,20 @@ TEST_F(GzipArchiveTest, NamesStayInsideTheFolder) {
     EXPECT_STREQ(archive.LastErrorText(), "File name unreadable.");
 }
 
+TEST_F(GzipArchiveTest, ASecondUseOverwritesNothingOfTheFirst) {
+    const std::string packed = Filter({"gzip"}, "one");
+    ASSERT_EQ(Extract("a.gz", packed), 0);
+    ASSERT_EQ(archive.Compress(folder.Put("more", "two"), true), 0);
+    ASSERT_EQ(Extract("b.gz", Filter({"gzip"}, "other")), 0);
+    EXPECT_EQ(folder.Content("out/a"), "one");
+
+    TestHostStream stream(packed);
+    ASSERT_EQ(archive.SetArchiveStream(&stream), 0);
+    ASSERT_EQ(archive.Compress(folder.At("more"), true), 0);
+    EXPECT_EQ(stream.position, std::ssize(packed));  // its writes go to the end in any case
+    EXPECT_EQ(Filter({"gzip", "-d"}, stream.bytes), "onetwo");
+}
+
 TEST_F(GzipArchiveTest, DamagedArchivesLeaveNoFile) {
     const std::string good = Filter({"gzip"}, plain);
     const char* kDamaged = "Error while decompressing content.";
