@@ -68,11 +68,13 @@ struct AddressPieces {
     int Read(std::string_view text, int codePage) {
         using Kind = AddressToken::Kind;
         bool plainGoesOn = false;
+        bool hasPlainWords = false;
         while (!text.empty()) {
             AddressToken token = TakeAddressToken(text, codePage);
             const bool isLocalPart = token.kind == Kind::Quoted && text.starts_with('@');
             if (token.kind == Kind::Plain || token.kind == Kind::Separator || isLocalPart) {
-                plainGoesOn = plainGoesOn || Trimmed(plain.View()).empty();
+                plainGoesOn = plainGoesOn || !hasPlainWords;
+                hasPlainWords = hasPlainWords || !Trimmed(token.text).empty();
                 RETURN_IF_ERROR(AppendUnfolded(plain, plainGoesOn ? token.text : ""));
                 plainIsAddress = plainIsAddress || (plainGoesOn && token.hasAtSign);
                 continue;

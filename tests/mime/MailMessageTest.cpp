@@ -42,6 +42,16 @@ TEST(AddressListTest, SplitsListsIntoNamesAndAddresses) {
     EXPECT_EQ(list.Count(), 0);
 }
 
+// A look back, or ahead to the end, at every piece would take minutes.
+TEST(AddressListTest, TakesLinearTime) {
+    for (const char* piece : {" \"\"", "(", "(<>"}) {
+        AddressList list;
+        ASSERT_EQ(list.Set(Repeat(piece, 300'000) + ", b@x", kRecipientTo), 0);
+        ASSERT_EQ(list.Count(), 2) << piece;
+        EXPECT_EQ(list.At(1)->address.View(), "b@x");
+    }
+}
+
 TEST(MailMessageTest, ComposesTheHeadersInOrder) {
     MailMessage mail;
     ASSERT_EQ(mail.recipients.Set("to@x", kRecipientTo) |
