@@ -183,9 +183,8 @@ int AddressList::Format(int kind, ByteString& out, int nameCodePage) const {
         if (entry.name.IsEmpty()) {
             RETURN_IF_ERROR(out.AppendString(entry.address));
         } else {
-            const std::string_view name = entry.name.View();
-            const int codePage = japanese || IsPlainHeaderText(name) ? CodePage() : nameCodePage;
-            RETURN_IF_ERROR(AppendQuotedString(out, name, codePage));
+            RETURN_IF_ERROR(
+                AppendQuotedString(out, entry.name.View(), japanese ? CodePage() : nameCodePage));
             RETURN_IF_ERROR(out.AppendAll({" <", entry.address.View(), ">"}));
         }
     }

@@ -81,7 +81,7 @@ int MailMessage::AddStandardHeaders(bool generateId) {
     ByteString to;
     ByteString cc;
     // AddHeader takes the escapes out again by the same code page.
-    const int codePage = CodePageOfCharset(charset.View());
+    const int codePage = WordStyle{charset.View()}.CodePage();
     RETURN_IF_ERROR(recipients.FormatHeader(kRecipientTo, to, codePage));
     RETURN_IF_ERROR(recipients.FormatHeader(kRecipientCc, cc, codePage));
     std::string_view id = WithoutStar(messageId);

@@ -72,7 +72,11 @@ std::size_t SegmentLength(std::string_view text, int width) {
 }  // namespace
 
 int WordStyle::CodePage() const {
-    return fromShiftJis ? kShiftJisCodePage : CodePageOfCharset(charset);
+    const int codePage = fromShiftJis ? kShiftJisCodePage : CodePageOfCharset(charset);
+    // Quotes, brackets and folds are single bytes: read as UTF-16 or UTF-32, a fold would be torn.
+    const bool isWide =
+        codePage == 1200 || codePage == 1201 || codePage == 12000 || codePage == 12001;
+    return isWide ? kNoCodePage : codePage;
 }
 
 int AppendWords(ByteString& out, std::string_view text, const WordStyle& style) {
