@@ -139,6 +139,7 @@ int FTP::TakeLine(Found found, const std::string& line) {
         return CloseAfterFailure(ReportFailure(ftp::kUnexpectedReply));
     }
     repliesOwed_ -= found == Found::Final ? 1 : 0;
+    isAnnounced_ |= found == Found::Preliminary;
     lastReply_ = line;
     FirePITrail(Trail::Received, line);
     NoteTransfer();

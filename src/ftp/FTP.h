@@ -223,6 +223,7 @@ private:
     bool canAbort_ = false;  // else Abort can only end the session
     bool wasEnded_ = false;  // the running operation, by Abort or Interrupt
     bool isTurnOfTransfer_ = true;
+    bool isAnnounced_ = false;  // the running transfer, by a 1xx reply
 
     std::vector<ListingEntry> entries_;
     ByteString fileTime_;

@@ -2,6 +2,8 @@
 
 #include "ftp/FtpTransfer.h"
 #include "net/NetEvents.h"
+#include "net/tls/PeerVerification.h"
+#include "net/tls/engine/TlsErrors.h"
 
 void FtpDataConnection::BreakOff() {
     StopListening();
@@ -39,7 +41,11 @@ int FtpDataConnection::FireDisconnected(int code, const char* description) {
 }
 
 int FtpDataConnection::FireError(int code, const char* text) {
-    if (transfer_ != nullptr) {
+    // After these two the handshake may go on: the host can still accept the certificate, and the
+    // server may not need our chain.
+    if (code == kCertificateRefused) {
+        certificateFault_ = text;
+    } else if (code != kNoOwnChain.code && transfer_ != nullptr) {
         transfer_->OnClosed(code, text);
     }
     return control_.RaiseEvent(kErrorEvent, code, text);
@@ -54,7 +60,11 @@ int FtpDataConnection::FireSSLServerAuthentication(const PeerCertificate& certif
     if (accept) {
         return 0;
     }
-    return control_.RaiseEvent(kSslServerAuthenticationEvent, certificate.encoded,
-                               certificate.subject, certificate.issuer, certificate.status,
-                               &accept);
+    const int result =
+        control_.RaiseEvent(kSslServerAuthenticationEvent, certificate.encoded, certificate.subject,
+                            certificate.issuer, certificate.status, &accept);
+    if (!accept && transfer_ != nullptr) {
+        transfer_->OnClosed(kCertificateRefused, certificateFault_);
+    }
+    return result;
 }

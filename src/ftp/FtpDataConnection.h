@@ -2,6 +2,8 @@
 // transfer that is attached, and its events are raised as those of the control connection.
 #pragma once
 
+#include <string>
+
 #include "net/server/FtpDataSocket.h"
 
 class FtpTransfer;
@@ -28,4 +30,5 @@ private:
 
     SocketBase& control_;
     FtpTransfer* transfer_ = nullptr;
+    std::string certificateFault_;
 };

@@ -22,16 +22,21 @@ constexpr Failure kNoFileTime{kFileCannotOpen,
 int FTP::RunTransfer(FtpTransfer& transfer, const char* command, std::string_view name) {
     int code = transfer.LocalFailure().code == 0 ? StartTransfer(transfer, command, name) : 0;
     const bool isAsked = code == 0 && repliesOwed_ > 0;
+    isAnnounced_ = false;
     code = isAsked ? AwaitTransfer(transfer) : code;
     FtpOutcome result = transfer.LocalFailure();
     result.Note(code, LastErrorText());
-    const FtpOutcome connection = transfer.ConnectionFailure();
+    FtpOutcome connection = transfer.ConnectionFailure();
+    const bool mayDoWithoutData = transfer.MayDoWithoutData();
 
     data_.BreakOff();
     SettleReplies();
     if (isAsked && repliesOwed_ == 0 && !wasEnded_) {
         const int refusal = RequireCompletion();
         result.Note(refusal, LastErrorText());
+        if (mayDoWithoutData && !isAnnounced_) {
+            connection = {};  // the server had no use for it, and dropped it before its reply
+        }
     }
     result.Note(connection.code, connection.text);
     transfer.Finish(result.code == 0);
@@ -68,16 +73,14 @@ int FTP::AwaitTransfer(FtpTransfer& transfer) {
     const auto mayWork = [&] {
         return (isTurnOfTransfer_ || !IsSocketOpen()) && transfer.HasWork();
     };
-    bool isAnnounced = false;
     isTurnOfTransfer_ = true;
     while (!isOver()) {
         Found found = Found::Nothing;
         RETURN_IF_ERROR(
             ReadLineOr([&] { return isOver() || mayWork(); }, found, transfer.WakeAt()));
-        isAnnounced |= found == Found::Preliminary;
         if (found == Found::Final) {
             RETURN_IF_ERROR(RequireCompletion());
-            if (!isAnnounced && transfer.MayDoWithoutData()) {
+            if (!isAnnounced_ && transfer.MayDoWithoutData()) {
                 transfer.Waive();
             }
         }

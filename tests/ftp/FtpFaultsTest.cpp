@@ -23,6 +23,7 @@ TEST_F(FtpFaultsTest, NoDownloadPassesForWholeThatIsNot) {
         {"more", "UseModeZ=False", "141 FTP protocol error: 350 More"},
         {"refused", "UseModeZ=False", "141 FTP protocol error: 550 No"},
         {"cut-z", "UseModeZ=True", "609 "},
+        {"twice-z", "UseModeZ=True", "609 "},
         {"not deflated", "UseModeZ=True", "609 "},
     };
     FtpHost ftp(server_.Port());
@@ -53,6 +54,8 @@ TEST_F(FtpFaultsTest, LocalFailuresAreTheResult) {
     EXPECT_EQ(ftp.Do(FTP_ID(DO_DOWNLOAD), "endless"), "7 Error writing to local file.");
     ftp.Set(FTP_ID(LOCAL_FILE), ftp.folder.At("no/folder"));
     EXPECT_EQ(ftp.Do(FTP_ID(DO_DOWNLOAD), "whole"), "4 Error opening local file.");
+    EXPECT_EQ(ftp.Do(FTP_ID(DO_UPLOAD), "f"), "145 Can't open LocalFile for reading.");
+    ftp.Set(FTP_ID(LOCAL_FILE), ftp.folder.Path());
     EXPECT_EQ(ftp.Do(FTP_ID(DO_UPLOAD), "f"), "145 Can't open LocalFile for reading.");
 
     PipeStream stream;
@@ -85,6 +88,8 @@ TEST_F(FtpFaultsTest, AnUploadNeedsEveryByteTaken) {
 TEST_F(FtpFaultsTest, ListingsAndRepliesHaveLimits) {
     FtpHost ftp(server_.Port());
     EXPECT_EQ(ftp.Do(FTP_ID(DO_LIST_DIRECTORY), "none"), "0");
+    EXPECT_EQ(ftp.Do(FTP_ID(DO_LIST_DIRECTORY), "unused"), "0");
+    EXPECT_TRUE(ftp.Fetch("unused").starts_with("10054 "));
     EXPECT_EQ(ftp.Do(FTP_ID(DO_LIST_DIRECTORY), "endless"), "141 Unexpected server reply.");
     ASSERT_EQ(ftp.Call(FTP_ID(DO_CONFIG), "UseModeZ=True"), 0);
     ASSERT_EQ(ftp.Do(FTP_ID(DO_LIST_DIRECTORY), "lines-z"), "0");

@@ -56,6 +56,23 @@ TEST(FtpServersTest, WorksOverIpv6AndThroughAProxy) {
     EXPECT_EQ(std::ranges::count(log, '['), 7) << log;
 }
 
+TEST(FtpServersTest, AnnouncesTheChosenAddressAndPorts) {
+    peers::Server server;
+    ASSERT_TRUE(server.Start(Vsftpd()));
+    // The first port of the range is taken: by the server.
+    const int taken = server.Port();
+    FtpHost ftp(taken, {"UseEPRT=True", "PortRange=" + std::to_string(taken) + "-65535"});
+    ftp.SetNumber(FTP_ID(PASSIVE), 0);
+    ASSERT_EQ(ftp.Upload("f", "x"), "0");
+    EXPECT_GT(std::stoi(ftp.trail.substr(ftp.trail.find("EPRT |1|127.0.0.1|") + 18)), taken);
+    for (const auto& [setting, line] : {std::pair{"ActiveModeIP=127.0.0.9", "EPRT |1|127.0.0.9|"},
+                                        {"ActiveModePORTAddress=as is", "EPRT as is\n"}}) {
+        ASSERT_EQ(ftp.Call(FTP_ID(DO_CONFIG), setting), 0);
+        EXPECT_TRUE(ftp.Fetch("f").starts_with("141 "));
+        EXPECT_NE(ftp.trail.find(line), std::string::npos) << ftp.trail;
+    }
+}
+
 class ProftpdTest : public testing::Test {
 protected:
     void SetUp() override {

@@ -109,6 +109,42 @@ TEST_P(FtpTlsTest, NothingLeavesInTheClearAfterARefusal) {
     EXPECT_EQ(deceived.Command("NOOP"), "200 NOOP");
 }
 
+TEST_P(FtpTlsTest, TheHostMayAcceptAnotherCertificateForData) {
+    ASSERT_TRUE(server_.Start(ScriptedFtpServer()));
+    FtpHost& ftp = Client(kExplicit);
+    ftp.onEvent = [](int event, void** parameters) {
+        if (event == FTP_ID(ON_SSL_SERVER_AUTHENTICATION)) {
+            parameters[4] = QUORVELEDI_INT(1);
+        }
+    };
+    EXPECT_EQ(ftp.Download("other-certificate"), "0");
+    EXPECT_EQ(ftp.folder.Content("down").size(), 8000u);
+    EXPECT_EQ(ftp.certificateEvents, 2);
+}
+
+TEST_P(FtpTlsTest, AbortLeavesTheSessionInStep) {
+    for (const peers::ServerSetup& setup : {Vsftpd(), Proftpd()}) {
+        peers::Server server;
+        ASSERT_TRUE(server.Start(setup));
+        FtpHost ftp(server.Port(), {GetParam()});
+        ftp.SetNumber(FTP_ID(SSL_START_MODE), kExplicit);
+        bool aborts = false;
+        ftp.onEvent = [&](int event, void** parameters) {
+            if (event == FTP_ID(ON_SSL_SERVER_AUTHENTICATION)) {
+                parameters[4] = QUORVELEDI_INT(1);
+            } else if (event == FTP_ID(ON_TRANSFER) && aborts) {
+                ftp.Call(FTP_ID(DO_ABORT));
+            }
+        };
+        ASSERT_EQ(ftp.Upload("f", "small"), "0");
+        aborts = true;
+        EXPECT_EQ(ftp.Download("f"), "301 Interrupted.");
+        EXPECT_EQ(ftp.Upload("g", Payload(1'000'000)), "301 Interrupted.");
+        aborts = false;
+        EXPECT_EQ(ftp.Fetch("f"), "small") << ftp.trail;
+    }
+}
+
 TEST(FtpExampleTest, ExchangesAFile) {
     peers::Server server;
     ASSERT_TRUE(server.Start(Vsftpd()));

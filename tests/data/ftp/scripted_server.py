@@ -2,7 +2,7 @@
 
 usage: scripted_server.py PORT FOLDER_WITH_KEYS
 """
-import socket, ssl, struct, sys, threading, zlib
+import socket, ssl, struct, sys, threading, time, zlib
 
 TEXT = b"content " * 1000
 
@@ -82,6 +82,10 @@ class Session:
     def RETR(self, name):
         if name in ("refused", "none"):
             return self.say("550 No" if name == "refused" else "226 Nothing")
+        if name == "unused":  # the reset is to arrive first; the other order gives the same result
+            reset(self.listener.accept()[0])
+            time.sleep(0.2)
+            return self.say("226 Nothing")
         if name == "silent":
             return
         if name == "endless-reply":
@@ -95,6 +99,8 @@ class Session:
                 data = secured(data, "untrusted.pem")
             if name == "cut-z":
                 data.sendall(zlib.compress(TEXT)[:-2])
+            elif name == "twice-z":
+                data.sendall(zlib.compress(TEXT) * 2)
             elif name == "zeros-z":
                 deflater = zlib.compressobj()
                 for _ in range(1024):
