@@ -1,5 +1,6 @@
 // The client of the socket chain, on both engines, against the servers of OpenSSL and GnuTLS.
 #include "net/tls/SecureSockets.h"
+#include "net/tls/SuiteWithoutCurves.h"
 #include "peers/Server.h"
 
 namespace {
@@ -71,6 +72,16 @@ TEST_P(TlsClientPeerTest, TalksToBothServersInBothVersions) {
             EXPECT_EQ(client.errors, Lines{});
         }
     }
+}
+
+TEST_P(TlsClientPeerTest, TalksToAServerWithoutCurves) {
+    const NamedSuite suite = SuiteWithoutCurves();
+    RecordProperty("suite", suite.name);
+    StartOpenSsl("rsa", {"-rev", "-cipher", suite.name});
+    SecureClient client(GetParam());
+    ASSERT_EQ(client.Reach(server->Port()), 0) << client.LastErrorText();
+    EXPECT_EQ(SuiteOf(client), suite.id);
+    EXPECT_EQ(client.Ask("order"), "redro");
 }
 
 TEST_P(TlsClientPeerTest, TheMaskDecidesOnTls13) {

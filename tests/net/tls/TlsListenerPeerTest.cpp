@@ -1,5 +1,6 @@
 // The listener, on both engines, against the clients of OpenSSL and GnuTLS.
 #include "net/tls/SecureSockets.h"
+#include "net/tls/SuiteWithoutCurves.h"
 #include "peers/Process.h"
 
 namespace {
@@ -76,6 +77,14 @@ TEST_P(TlsListenerPeerTest, TalksToBothClientsInBothVersions) {
             EXPECT_EQ(listener.errors, Lines{});
         }
     }
+}
+
+TEST_P(TlsListenerPeerTest, TalksToAClientWithoutCurves) {
+    const NamedSuite suite = SuiteWithoutCurves();
+    SecureListener listener(GetParam());
+    StartOpenSsl(listener, {"-cipher", suite.name});
+    ASSERT_TRUE(Echoes(listener, "an order\n"));
+    EXPECT_EQ(listener.FindConnection(1)->GetTlsChannel()->Session()->suite, suite.id);
 }
 
 TEST_P(TlsListenerPeerTest, FollowsARenegotiation) {
