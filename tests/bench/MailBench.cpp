@@ -83,7 +83,13 @@ bool SendFile(int port, const std::string& path, int count) {
     const std::size_t size = std::filesystem::file_size(path);
     const int file = open(path.c_str(), O_RDONLY);  // goes with the process, as the mapping does
     const void* bytes = mmap(nullptr, size, PROT_READ, MAP_SHARED | MAP_POPULATE, file, 0);
-    smtp.SetBytes(SMTP_(MESSAGE_BYTES), {static_cast<const char*>(bytes), size});
+    const double copying = SecondsOf([&] {
+        smtp.SetBytes(SMTP_(MESSAGE_BYTES), {static_cast<const char*>(bytes), size});
+    });
+    if (count == 1) {
+        // Part of the time below. It depends on how fast the machine finds fresh memory.
+        dprintf(STDOUT_FILENO, "  taking the message:  %.3f s\n", copying);
+    }
     bool succeeded = smtp.Connect() == 0;
     while (succeeded && count-- > 0) {
         succeeded = smtp.Send() == "0";
