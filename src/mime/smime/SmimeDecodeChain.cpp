@@ -137,13 +137,17 @@ int SmimeDecodeChain::Decode(Layers& layers) {
     if (requireSignature && (!layers.verification || signerInfoOnly)) {
         return ReportFailure(kSignatureExpected);
     }
-    RETURN_IF_ERROR(ReadContent(layers));
+    // Bad base64 is told last: under a broken signature it would say something of decrypted bytes.
+    constexpr Failure kNotBase64 = StrictBase64InputStream::kNotBase64;
+    const int read = ReadContent(layers);
+    RETURN_IF_ERROR(read == kNotBase64.code ? 0 : read);
     // A stage stops at its own last element, and the check of a signature below it comes later.
     for (auto stage = layers.stages.rbegin(); stage != layers.stages.rend(); ++stage) {
         RETURN_IF_ERROR(ReportResultOf(*this, **stage, (*stage)->Drain()));
     }
     RETURN_IF_ERROR(TakeResults(layers));
-    return Judge(layers);
+    RETURN_IF_ERROR(Judge(layers));
+    return read == 0 ? 0 : ReportFailure(kNotBase64);
 }
 
 int SmimeDecodeChain::OpenDecryption(Layers& layers) {
@@ -219,7 +223,11 @@ int SmimeDecodeChain::ReadContent(Layers& layers) {
     std::unique_ptr<CodecInputStream> decoder;
     if (encoding == TransferEncoding::Base64) {
         LogText(log, 2, {"The encapsulated message is Base64 encoded"});
-        decoder = std::make_unique<SmimeInputStream>();
+        if (strictBase64) {
+            decoder = std::make_unique<StrictBase64InputStream>();
+        } else {
+            decoder = std::make_unique<SmimeInputStream>();
+        }
     } else if (encoding == TransferEncoding::QuotedPrintable) {
         LogText(log, 2, {"The encapsulated message is quoted-printable encoded"});
         decoder = std::make_unique<QpDecodeInputStream>();

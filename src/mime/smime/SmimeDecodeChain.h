@@ -44,6 +44,7 @@ struct SmimeDecodeSettings {
     bool acceptAnyHashAlgorithm = false;  // the micalg need not name the signer's digest
     bool normalizeMic = false;            // bare LFs in a signed first part become CR LF
     bool keepTransferEncoding = false;    // of the innermost entity
+    bool strictBase64 = false;            // 26 for its foreign characters, which are else dropped
     MicAlgorithm unsignedMicAlgorithm = MicAlgorithm::None;
 
     // These only give the notices. They decrypt and verify nothing, and meet no requirement.

@@ -33,6 +33,14 @@ public:
 SmimeInputStream::SmimeInputStream()
     : CodecInputStream([] { return MakeBase64Decoder(false, false); }) {}
 
+StrictBase64InputStream::StrictBase64InputStream()
+    : CodecInputStream([] { return MakeBase64Decoder(false, true); }) {}
+
+int StrictBase64InputStream::Read(void* buffer, std::int64_t& count) {
+    const int code = CodecInputStream::Read(buffer, count);
+    return code == kNotBase64.code ? ReportFailure(kNotBase64) : code;
+}
+
 QpDecodeInputStream::QpDecodeInputStream()
     : CodecInputStream([]() -> std::unique_ptr<Codec> { return std::make_unique<BodyDecoder>(); }) {
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "mime/smime/FilterInputStream.h"
+#include "runtime/codec/CodecErrors.h"
 #include "runtime/codec/CodecInputStream.h"
 
 inline constexpr std::string_view kPemCmsHeader = "-----BEGIN CMS-----";
@@ -10,6 +11,15 @@ inline constexpr std::string_view kPemCmsHeader = "-----BEGIN CMS-----";
 class SmimeInputStream : public CodecInputStream {
 public:
     SmimeInputStream();
+};
+
+// For content that nothing else checks: text that is wrongly called base64 fails.
+class StrictBase64InputStream : public CodecInputStream {
+public:
+    static constexpr Failure kNotBase64{kCodecBadBase64, "Invalid base64 encoded bytes."};
+
+    StrictBase64InputStream();
+    [[nodiscard]] int Read(void* buffer, std::int64_t& count) override;
 };
 
 // Decodes quoted-printable, with line ends as they are. 781 for a bad escape.
