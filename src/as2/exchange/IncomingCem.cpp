@@ -1,4 +1,5 @@
 // A certificate exchange message that a partner has sent.
+#include <set>
 #include <vector>
 
 #include "as2/As2Agent.h"
@@ -14,10 +15,14 @@ namespace {
 constexpr int kBadCem = 508;
 constexpr Failure kNoCemDocument{kBadCem, "CEM Error: The message holds no request or response."};
 constexpr int kCertificateFileFailed = 776;
+// Each is looked for among all entries, and a stranger chooses both numbers.
+constexpr int kMostParts = 1000;
 
-bool IsCertsOnly(const MimePart& part) {
-    return part.contentType.EqualsNoCase("application/pkcs7-mime") &&
-           StrIStr(part.contentTypeAttr.Data(), "certs-only") != nullptr;
+// A part that an entry names counts under any type; else it would be dropped, and confirmed.
+bool OffersCertificate(const MimePart& part, const CemRequestRecord& cem) {
+    return (part.contentType.EqualsNoCase("application/pkcs7-mime") &&
+            StrIStr(part.contentTypeAttr.Data(), "certs-only") != nullptr) ||
+           (!part.contentId.IsEmpty() && cem.FindEntry(part.contentId.View()) >= 0);
 }
 
 }  // namespace
@@ -34,18 +39,25 @@ int As2Agent::ProcessIncomingCem(std::string_view headers, std::string_view body
     RETURN_IF_ERROR(message.messageHeaders.Assign(headers));
     RETURN_IF_ERROR(message.message.Assign(body));
     RETURN_IF_ERROR(ReportResultOf(*this, message, message.Encode(MimeMode::ParseMemory)));
+    if (message.PartCount() > kMostParts) {
+        return ReportFailure(kOutOfMemory);
+    }
     CemKind kind = CemKind::None;
     RETURN_IF_ERROR(ReadCemDocument(message, kind));
 
     // No file is written before all of them have been found good.
     std::vector<OfferedCertificate> offered;
     for (int index = 0; index < message.PartCount(); ++index) {
-        if (IsCertsOnly(*message.PartAt(index))) {
+        if (OffersCertificate(*message.PartAt(index), cem)) {
             RETURN_IF_ERROR(FindCemCertificate(message, index, offered.emplace_back()));
         }
     }
-    const CemFolder target = folder;  // a handler may change the settings
+    const CemFolder given = folder;  // a handler may change the settings
+    std::set<std::string_view> names;
     for (const OfferedCertificate& certificate : offered) {
+        // Two ids may give one name. The first entry must not come to name the other's certificate.
+        const bool isFirst = names.insert(certificate.fileName.View()).second;
+        const CemFolder target{given.path, given.overwrites && isFirst};
         RETURN_IF_ERROR(target.path.empty() ? 0 : StoreCemCertificate(certificate, target));
     }
     cemKind = kind;

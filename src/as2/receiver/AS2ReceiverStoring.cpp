@@ -110,6 +110,7 @@ Verdict AS2Receiver::TakeCertificateExchange(Arrival& arrival) {
     const CemFolder folder{options_.cemCertDirectory, options_.overwriteCemCerts};
     if (Verdict verdict =
             FailureOf(*this, ProcessIncomingCem(arrival.decoder.entityHeaders, bytes, folder))) {
+        cem.Reset();  // an entry may hold a certificate that it does not name
         return verdict;
     }
     request_.payload = std::move(arrival.decoder.content);
