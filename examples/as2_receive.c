@@ -103,6 +103,8 @@ static const char* Receive(int connection, const char* path) {
         Call(QUORVELEDI_AS2RECEIVER_DO_READ_REQUEST, NULL) != 0) {
         return "400 Bad Request";
     }
+    /* A profile only turns this on, and one partner's need is not the next one's. */
+    Call(QUORVELEDI_AS2RECEIVER_DO_CONFIG, "RequireEncrypt=False");
     /* Anyone can claim a name. It only chooses the certificate that must have signed. */
     const char* partner = Text(QUORVELEDI_AS2RECEIVER_AS2_FROM);
     if (strcasecmp(partner, "self") == 0 || !ApplyProfile(partner)) {
@@ -129,6 +131,7 @@ static void Serve(int connection) {
     const struct timeval patience = {60, 0};
     char path[] = "/tmp/as2_receive-XXXXXX";
     setsockopt(connection, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
+    setsockopt(connection, SOL_SOCKET, SO_SNDTIMEO, &patience, sizeof patience);
     FILE* input = fdopen(connection, "r");
     FILE* file = fdopen(mkstemp(path), "w");
     if (input == NULL || file == NULL) {

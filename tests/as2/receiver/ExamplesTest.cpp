@@ -25,10 +25,14 @@ TEST(ExamplesTest, TheReadmeLeadsFromTwoCertificatesToAVerifiedReceipt) {
 TEST(ExamplesTest, TheReceiverServesOnlyPartnersWhoSign) {
     peers::Server host;
     std::filesystem::create_directory(host.Folder().At("partner"));
+    std::filesystem::create_directory(host.Folder().At("strict"));
     ASSERT_TRUE(host.Start(
         {.arguments = {EXAMPLES "/as2_receive", "@FOLDER@", "@PORT@"},
          .files = {{"me.cfg", "<MyInfo><Organization>us</Organization><SigningCert>" +
                                   partner::KeyFile("us.pem") + "</SigningCert></MyInfo>"},
+                   {"strict/partner.cfg",
+                    "<PartnerInfo><Organization>strict</Organization>"
+                    "<RequireEncrypt>true</RequireEncrypt></PartnerInfo>"},
                    {"partner/partner.cfg",
                     "<PartnerInfo><Organization>partner</Organization><SigningCert>" +
                         partner::KeyFile("partner.crt") + "</SigningCert></PartnerInfo>"}}}));
@@ -37,6 +41,8 @@ TEST(ExamplesTest, TheReceiverServesOnlyPartnersWhoSign) {
         const char *status, *disposition;
     } cases[] = {
         {{"layers=sign,encrypt"}, "200", "; processed\r\n"},
+        {{"layers=sign", "from=strict"}, "200", "processed/Error"},
+        {{"layers=sign", "name=next.edi"}, "200", "; processed\r\n"},  // need not be encrypted
         {{"layers="}, "200", "processed/Error"},
         {{"layers=sign", "from=SeLf"}, "403", ""},
         {{"layers=sign", "from=../partner"}, "403", ""},
@@ -47,7 +53,8 @@ TEST(ExamplesTest, TheReceiverServesOnlyPartnersWhoSign) {
         EXPECT_EQ(reply["status"], status) << options.back();
         EXPECT_PRED2(Has, reply.body, disposition);
     }
-    EXPECT_EQ(FilesIn(host.Folder().At("partner/Incoming")), (Files{{"order.edi", "order"}}));
+    EXPECT_EQ(FilesIn(host.Folder().At("partner/Incoming")),
+              (Files{{"next.edi", "order"}, {"order.edi", "order"}}));
 }
 
 }  // namespace
