@@ -1,8 +1,35 @@
 #include "as2/receiver/Attachments.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "as2/receiver/PayloadNames.h"
+#include "mime/headers/HeaderFields.h"
+#include "runtime/text/TextHelpers.h"
+
+namespace {
+
+constexpr Failure kNoEmptyLine{281, "A MIME part has no empty line before its content."};
+
+bool IsPartField(const HeaderField& field) {
+    constexpr std::string_view kPrefixes[] = {"Content-", "MIME-", "X-"};
+    return field.hasColon && std::ranges::any_of(kPrefixes, [&](std::string_view prefix) {
+               return EqualsNoCase(field.name.substr(0, prefix.size()), prefix);
+           });
+}
+
+// Without its empty line, a document is read as the headers of its part, and would be lost. Colons
+// tell nothing: EDIFACT is full of them.
+bool HasContentAmongHeaders(const MimePart& part) {
+    bool hasField = false, hasOtherLine = false;
+    std::string_view lines = part.headers.View();
+    for (HeaderField line; NextHeaderLine(lines, line);) {
+        (IsPartField(line) ? hasField : hasOtherLine) = true;
+    }
+    return hasOtherLine && (part.rawLength == 0 || !hasField);
+}
+
+}  // namespace
 
 Verdict Attachments::Split(std::string_view headers, std::unique_ptr<PayloadContent>& content,
                            std::string_view folder, std::uint32_t codePage) {
@@ -18,6 +45,9 @@ Verdict Attachments::Split(std::string_view headers, std::unique_ptr<PayloadCont
     }
     for (int index = 0; index < message_.PartCount(); ++index) {
         const MimePart& part = *message_.PartAt(index);
+        if (HasContentAmongHeaders(part)) {
+            return Refusal{kNoEmptyLine.code, kNoEmptyLine.text};
+        }
         documents_.push_back({std::string(part.contentType.View()),
                               payload_names::SanitizeFileName(part.filename.View())});
     }

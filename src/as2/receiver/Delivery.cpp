@@ -15,7 +15,7 @@ int Delivery::Publish(PayloadContent& content, std::string_view name, std::strin
     (void)CreateDirectoryTree(folder_, codePage_);
     published_.emplace_back();  // nothing may fail once the file has its name
     std::string candidate;
-    int attempt = 0;
+    int& attempt = nextAttempts_[std::string(name)];
     const int code = content.Publish([&](int) {
         // Looking is much cheaper than trying, which syncs the file.
         do {

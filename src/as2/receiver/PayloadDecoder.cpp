@@ -7,7 +7,6 @@
 #include "mime/smime/MicHashStream.h"
 #include "mime/smime/SmimeProcessor.h"
 #include "mime/smime/TransferDecoding.h"
-#include "runtime/codec/Codecs.h"
 
 namespace {
 
@@ -30,30 +29,34 @@ bool PayloadDecoder::IsProtected(std::string_view headers) {
 Verdict PayloadDecoder::DecodeProtected(std::string_view headers, InputStream& body) {
     chain_.SetProtectionChecks(true, options_.requireEncrypt, options_.requireSign);
     chain_.decrypt = IsUnknownSmime(headers);  // else it would be stored as it is, and confirmed
-    chain_.requiredSignatureAlgorithms = ByteString(options_.requiredSignatureAlgorithms);
+    // Text that is wrongly called base64 would be stored as noise, under the right MIC.
+    chain_.strictBase64 = true;
     chain_.acceptAnyHashAlgorithm = options_.acceptAnyHashAlgorithm;
     chain_.normalizeMic = options_.normalizeMic;
     chain_.unsignedMicAlgorithm = unsignedMicAlgorithm;
     chain_.events = this;
     chain_.contentSink = this;
     chain_.log = log;
-    if (OfferCertificates(); offerFailure_) {
-        return offerFailure_;
+    if (TakePartnerSettings(); certificateFailure_) {
+        return certificateFailure_;
     }
     SmimeInputStream base64;
     base64.SetSource(&body, false);
     const bool isBase64 = TransferEncodingOf(headers) == TransferEncoding::Base64;
     const int code = chain_.Process(headers, isBase64 ? base64 : body);
-    return offerFailure_ ? offerFailure_ : FailureOf(chain_, code != 0 ? code : TakeResult());
+    return certificateFailure_ ? certificateFailure_
+                               : FailureOf(chain_, code != 0 ? code : TakeResult());
 }
 
-void PayloadDecoder::OfferCertificates() {
+// Again behind each event, in which the host may have chosen the partner.
+void PayloadDecoder::TakePartnerSettings() {
+    chain_.requiredSignatureAlgorithms = ByteString(options_.requiredSignatureAlgorithms);
     const auto& [own, second, signers, partner] = certificates_;
     CertificateList &keys = chain_.decryptionCerts, &verifiers = chain_.signerCerts;
     for (const Verdict& failure :
          {FailureOf(keys, Offer(keys, {&own[ReceiverCertificates::kDecrypting], &second})),
           FailureOf(verifiers, Offer(verifiers, {&signers[0], &signers[1]}))}) {
-        offerFailure_ = offerFailure_ ? offerFailure_ : failure;
+        certificateFailure_ = certificateFailure_ ? certificateFailure_ : failure;
     }
 }
 
@@ -85,8 +88,7 @@ int PayloadDecoder::TakeResult() {
 
 Verdict PayloadDecoder::DecodePlain(std::string_view headers, InputStream& body) {
     const TransferEncoding encoding = TransferEncodingOf(headers);
-    // Strict, since no signature would notice what is passed over.
-    CodecInputStream base64([] { return MakeBase64Decoder(false, true); });
+    StrictBase64InputStream base64;
     base64.SetSource(&body, false);
     MicHashStream hashed;
     InputStream& decoded = encoding == TransferEncoding::Base64 ? base64 : body;
@@ -130,11 +132,11 @@ void PayloadDecoder::OnDecodeError(int code, const char* text) {
 void PayloadDecoder::OnRecipientInfo(const char* issuer, const char* serialNumber,
                                      const char* subjectKeyId, const char* algorithm) {
     owner_.RaiseEvent(kRecipientInfoEvent, issuer, serialNumber, subjectKeyId, algorithm);
-    OfferCertificates();
+    TakePartnerSettings();
 }
 
 void PayloadDecoder::OnSignerCertInfo(const char* issuer, const char* serialNumber,
                                       const char* subjectKeyId, const ByteString& certificate) {
     owner_.RaiseEvent(kSignerCertInfoEvent, issuer, serialNumber, subjectKeyId, certificate);
-    OfferCertificates();
+    TakePartnerSettings();
 }

@@ -42,7 +42,7 @@ public:
     std::string unknownSigner;
 
 private:
-    void OfferCertificates();
+    void TakePartnerSettings();
     int TakeResult();
 
     int OnHeaders(std::string_view headers) override;
@@ -57,5 +57,5 @@ private:
     const ReceiverOptions& options_;
     const ReceiverCertificates& certificates_;
     SmimeDecodeChain chain_;
-    Verdict offerFailure_;
+    Verdict certificateFailure_;
 };

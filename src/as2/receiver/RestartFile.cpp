@@ -37,14 +37,18 @@ ContentRange::ContentRange(std::string_view header) {
         start =
             text.empty() ? 0 : static_cast<std::int64_t>(ReadLength(text).value_or(kBeyondAnyFile));
     }
-    if (const std::size_t slash = header.rfind('/'); slash != header.npos) {
+    const std::size_t slash = header.rfind('/');
+    if (dash != header.npos && dash < slash) {
+        last = ReadLength(header.substr(dash + 1, slash - dash - 1));
+    }
+    if (slash != header.npos) {
         total = ReadLength(header.substr(slash + 1));
     }
 }
 
 std::uint64_t ContentRange::WholeLength(std::string_view contentLength) const {
-    return total.value_or(static_cast<std::uint64_t>(start) +
-                          ReadLength(contentLength).value_or(0));
+    const auto end = static_cast<std::uint64_t>(start) + ReadLength(contentLength).value_or(0);
+    return total.value_or(std::max(end, last ? *last + 1 : 0));
 }
 
 RestartFile::RestartFile(std::string_view folder, std::string_view etag, std::uint32_t codePage)
@@ -66,11 +70,14 @@ bool RestartFile::OpenAt(std::int64_t offset, File& file) const {
            file.Seek(offset, 0) == offset;
 }
 
+Refusal RestartFile::NotWritten() const {
+    return {kNotOpened, "Unable to open restart log file " + path_, processing_status::kNotWritten};
+}
+
 Verdict RestartFile::AddPiece(InputStream& piece, const ContentRange& range) const {
     File file;
     if (!OpenAt(range.start, file)) {
-        return Refusal{kNotOpened, "Unable to open restart log file " + path_,
-                       processing_status::kNotWritten};
+        return NotWritten();
     }
     std::int64_t end = range.start;
     int code = ForEachBlock(piece, [&](std::string_view block) {
@@ -82,5 +89,9 @@ Verdict RestartFile::AddPiece(InputStream& piece, const ContentRange& range) con
         code = file.Resize(longest);
     }
     code = code != 0 ? code : file.Finish();
-    return code == 0 ? Verdict() : Refusal{code, "Unable to write log file"};
+    if (code != 0) {
+        return Refusal{code, "Unable to write log file"};
+    }
+    // What was cut off is then no old tail, but a part of this very request.
+    return end > longest ? NotWritten() : Verdict();
 }

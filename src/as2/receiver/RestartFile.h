@@ -16,6 +16,7 @@ struct ContentRange {
     std::uint64_t WholeLength(std::string_view contentLength) const;
 
     std::int64_t start = 0;
+    std::optional<std::uint64_t> last;
     std::optional<std::uint64_t> total;
 };
 
@@ -27,11 +28,13 @@ public:
     RestartFile(std::string_view folder, std::string_view etag, std::uint32_t codePage);
 
     const std::string& Path() const { return path_; }
-    // Leaves neither a hole before the piece nor old bytes behind the end of the body.
+    // Leaves neither a hole before the piece nor old bytes behind the end of the body. A piece
+    // that starts outside the file, or ends behind the total, gives 775.
     [[nodiscard]] Verdict AddPiece(InputStream& piece, const ContentRange& range) const;
 
 private:
     bool OpenAt(std::int64_t offset, File& file) const;
+    Refusal NotWritten() const;
 
     std::string folder_;
     std::string path_;

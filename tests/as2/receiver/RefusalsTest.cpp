@@ -155,6 +155,77 @@ TEST(RefusalsTest, ALaterAttachmentThatDoesNotDecodeTakesTheOthersBack) {
     }
 }
 
+// Each was once confirmed with the right MIC, while the document was dropped or became noise.
+TEST(RefusalsTest, ADocumentThatDecodingWouldLose) {
+    const auto part = [](const std::string& text) {
+        return "Content-Type: multipart/related; boundary=b\r\n\r\n--b\r\n" + text + "\r\n--b--";
+    };
+    const std::string base64 = "Content-Transfer-Encoding: base64\r\n\r\n";
+    const struct {
+        std::string entity;
+        int code;
+        const char* payload = "";
+    } cases[] = {
+        {part("ISA*00*order~"), 281},
+        {part("ISA*00*order~\r\n\r\nGS*PO~"), 281},
+        {part("Content-Type: application/edifact\r\nUNA:+.? 'UNB+UNOA:1'"), 281},
+        {base64 + "ISA*00*order~", 26},
+        // These lose nothing.
+        {part("Content-Type: text/plain\r\nX-Empty: yes\r\n"), 0},
+        {part("Content-Type: text/plain;\r\nname=unfolded\r\n\r\norder"), 0, "order"},
+        {base64 + "b3Jk \t\r\nZXI=\n\r\n", 0, "order"},
+    };
+    const TempFolder sources;
+    for (const auto& [entity, code, payload] : cases) {
+        SCOPED_TRACE(entity);
+        ReceiverHost receiver;
+        EXPECT_EQ(receiver.Process(
+                      partner::Make("", {"layers=sign", "entity=" + sources.Put("e", entity)})),
+                  code);
+        EXPECT_EQ(receiver.Disposition(), code == 0 ? "processed" : kUnexpected);
+        EXPECT_EQ(receiver.Stored().size(), code == 0 ? 1u : 0u);
+        EXPECT_EQ(receiver.Bytes(RECEIVER(EDI_DATA)), payload);
+    }
+    // The signature speaks first.
+    const std::string entity = sources.Put("e", base64 + "ISA*00" + std::string(300'000, 'x'));
+    EXPECT_EQ(ReceiverHost().Process(partner::Make("", {"layers=sign,tamper", "entity=" + entity})),
+              732);
+}
+
+TEST(RefusalsTest, WhatAHandlerRequiresOfThePartnerHoldsForThisMessage) {
+    const partner::Message request = partner::Make(kOrder, {"layers=sign"});
+    for (const auto& c : {std::pair{"RequiredSignatureAlgorithms=sha512", 194},
+                          {"RequireEncrypt=1", 773},
+                          {"RequirePSS=1", 773}}) {
+        ReceiverHost receiver;
+        receiver.handler = [&](int event, void**) {
+            return event == RECEIVER(ON_SIGNER_CERT_INFO)
+                       ? receiver.Call(RECEIVER(DO_CONFIG), c.first)
+                       : 0;
+        };
+        EXPECT_EQ(receiver.Process(request), c.second) << c.first;
+        ExpectNothingKept(receiver);
+    }
+}
+
+TEST(RefusalsTest, ASignatureThatIsALittleOffPassesOnlyWithItsSetting) {
+    const std::string request = partner::Make("one\r\ntwo", {"layers=sign"}).Whole();
+    const struct {
+        std::string_view sent, arrived;
+        const char* setting;
+    } cases[] = {{"micalg=sha-256", "micalg=sha1", "AcceptAnyHashAlgorithm=1"},
+                 {"one\r\n", "one\n", "NormalizeMIC=1"}};
+    for (const auto& [sent, arrived, setting] : cases) {
+        const std::string changed =
+            std::string(request).replace(request.find(sent), sent.size(), arrived);
+        ReceiverHost receiver;
+        EXPECT_EQ(receiver.Process(changed), 732) << setting;
+        receiver.Config(setting);
+        EXPECT_EQ(receiver.Process(changed), 0) << setting;
+        EXPECT_EQ(receiver.Stored(), (Files{{"order.edi", "one\r\ntwo"}}));
+    }
+}
+
 TEST(RefusalsTest, AKnownIdGetsItsMicOnlyBehindEveryCheck) {
     const partner::Message first = partner::Make(kOrder, {"layers=sign", "id=<7@partner>"});
     ReceiverHost receiver;
@@ -210,6 +281,11 @@ TEST(RefusalsTest, AnExchangeMeetsTheChecksFirst) {
         EXPECT_EQ(receiver.Config("RequestType"), "2");
         EXPECT_EQ(receiver.Number(RECEIVER(CEM_DETAIL_COUNT)), 1);
     }
+    std::string crowded = "<EDIINTCertificateExchangeResponse/>";
+    for (int part = 0; part < 1000; ++part) {
+        crowded += "\r\n--b\r\n";
+    }
+    EXPECT_EQ(receiver.Process(exchange(crowded)), 200);
     EXPECT_EQ(receiver.Process(exchange("<Order/>")), 508);
     EXPECT_EQ(receiver.Disposition(), kUnexpected);
     EXPECT_EQ(receiver.Config("RequestType"), "0");

@@ -164,6 +164,21 @@ TEST(RequestsTest, OneInstanceServesPartnersInTurnAndMixesNothing) {
     EXPECT_EQ(receiver.Text(RECEIVER(INCOMING_DIRECTORY)), "later");
 }
 
+TEST(RequestsTest, InSituNoCertificateComesFromAProfile) {
+    ReceiverHost receiver;
+    receiver.Config("InSitu-Request-Dir=somewhere");
+    const std::string profile =
+        Profile("PartnerInfo", receiver.folder.Path(), "a", Certificate("Signing", "stranger.crt"));
+    ASSERT_EQ(receiver.Call(RECEIVER(DO_APPLY_PARTNER_PROFILE), profile), 0);
+    EXPECT_EQ(receiver.Text(RECEIVER(SIGNER_CERT_SUBJECT)), "CN=partner");
+    EXPECT_EQ(receiver.Config("AcceptAnySSLServerCert"), "1");
+
+    receiver.Config("InSitu-Request-Dir=");
+    ASSERT_EQ(receiver.Call(RECEIVER(DO_APPLY_PARTNER_PROFILE), profile), 0);
+    EXPECT_EQ(receiver.Text(RECEIVER(SIGNER_CERT_SUBJECT)), "CN=stranger");
+    EXPECT_EQ(receiver.Config("AcceptAnySSLServerCert"), "0");
+}
+
 TEST(RequestsTest, OurOwnProfileFillsTheChosenSlot) {
     ReceiverHost receiver;
     const auto apply = [&](const std::string& fields) {
@@ -188,6 +203,16 @@ TEST(RequestsTest, OurOwnProfileFillsTheChosenSlot) {
 }
 
 // --- Logs and handlers ---
+
+TEST(RequestsTest, PreparingStartsALogAndLeavesTheBody) {
+    ReceiverHost receiver;
+    receiver.Set(RECEIVER(LOG_DIRECTORY), receiver.folder.At("logs/%AS2From%"));
+    receiver.SetBytes(RECEIVER(REQUEST), PlainRequest("order"));
+    ASSERT_EQ(receiver.Call(RECEIVER(DO_PREPARE_REQUEST)), 0);
+    EXPECT_EQ(FilesIn(receiver.folder.At("logs/partner")).size(), 1u);
+    ASSERT_EQ(receiver.Call(RECEIVER(DO_PARSE_REQUEST)), 0);
+    EXPECT_EQ(receiver.Stored(), (Files{{"order.edi", "order"}}));
+}
 
 TEST(RequestsTest, TheLogStaysInItsFolderAndHoldsNoPassword) {
     ReceiverHost receiver;

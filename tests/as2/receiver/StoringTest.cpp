@@ -195,6 +195,7 @@ TEST(StoringTest, PiecesAreJoinedWithoutHolesOrOldTails) {
         {"bytes -1-9/10", "56789", 775, "0123"},
         {"bytes 18446744073709551618-9/10", "x", 775, "0123"},
         {"bytes 2-19/20", "23-an-old-tail", 732, "0123-an-old-tail"},
+        {"bytes 4-9/8", "456789", 775, "01234567"},  // once confirmed without its end
         {"bytes 4-9/10", "456789", 0, "0123456789"},
         {"bytes 8-9/10", "89", 0, "0123456789"},  // a duplicate
     };
@@ -214,6 +215,8 @@ TEST(StoringTest, PiecesAreJoinedWithoutHolesOrOldTails) {
     EXPECT_EQ(receiver.Config("RequestFile"), receiver.folder.At("restart/abc"));
     // The last piece alone, and the request behind a restart.
     EXPECT_EQ(receiver.Process(PlainRequest("89", "Content-Range: bytes 8-9/10\r\n", "<2>")), 732);
+    EXPECT_EQ(receiver.Process(PlainRequest("23456789", "Content-Range: bytes 2-9/*\r\n", "<2>")),
+              732);
     EXPECT_EQ(receiver.Config("RequestFile"), "");
 }
 
