@@ -53,9 +53,10 @@ int CallbackStream::Ask(int event, void* first, void* second) {
     return Call(event, first, length, second);
 }
 
+// A handler that fails must not pass as the end of the data.
 std::int64_t CallbackStream::Transfer(int event, void* buffer, std::int64_t count) {
     int length = static_cast<int>(count);
-    return Call(event, buffer, length, nullptr) == 0 ? CheckedCount(length, count) : 0;
+    return Call(event, buffer, length, nullptr) == 0 ? CheckedCount(length, count) : -1;
 }
 
 std::int64_t CallbackStream::Read(void* buffer, std::int64_t count) {

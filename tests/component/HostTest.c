@@ -523,8 +523,8 @@ static void TestStreams(int form) {
     CHECK(Call(self, ID(DO_COPY), 0, counts) == 0 && counts[2] == QUORVELEDI_INT(-1));
     host.target.excess = 0;
     if (form) {
-        host.fail = 500;
-        CHECK(Call(self, ID(DO_COPY), 0, counts) == 0 && counts[1] == NULL);
+        host.fail = 500; /* nor is a handler that fails */
+        CHECK(Call(self, ID(DO_COPY), 0, counts) == 0 && counts[1] == QUORVELEDI_INT(-1));
         host.fail = 502;
         CHECK(Call(self, ID(DO_COPY), 0, counts) == 1);
     }
