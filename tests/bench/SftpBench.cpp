@@ -2,7 +2,7 @@
 // that adds 40 ms to each round trip. Logons are not counted; each figure is the best of several
 // runs.
 //
-// usage: sftp_bench [megabytes on loopback, 512]
+// usage: sftp_bench [megabytes, 512] [pattern for the rows, such as 'tuned.*upload']
 #include <arpa/inet.h>
 #include <netinet/tcp.h>
 #include <sys/resource.h>
@@ -12,6 +12,7 @@
 #include <condition_variable>
 #include <cstdio>
 #include <deque>
+#include <regex>
 #include <thread>
 
 #include "components/sftp/SftpHost.h"
@@ -129,29 +130,35 @@ double TimeUs(const Case& c, const peers::Server& server, int port, const TempFo
     return Seconds([&] { return host.Call(uploads ? SFTP_DO(UPLOAD) : SFTP_DO(DOWNLOAD)); });
 }
 
-void Compare(const Case& c, const peers::Server& server, int port) {
-    const TempFolder folder;
+void WriteNoise(const std::string& path, std::size_t megabytes) {
     const std::string megabyte = Noise(1000000);
-    std::ofstream source(folder.At("source"));
-    for (std::size_t i = 0; i < c.megabytes; ++i) {
-        source << megabyte;
+    std::ofstream file(path);
+    for (std::size_t i = 0; i < megabytes; ++i) {
+        file << megabyte;
     }
-    source.close();
-    for (const bool uploads : {true, false}) {
-        const std::string target = uploads ? server.Folder().At("remote") : folder.At("copy");
-        double ours = 1e9, theirs = 1e9;
-        for (int run = 0; run < (c.isDistant ? 1 : 3); ++run) {
-            std::filesystem::remove(target);
-            theirs = std::min(theirs, TimeSftp(c, port, folder,
-                                               uploads ? "put source remote" : "get remote copy"));
-            std::filesystem::remove(target);
-            ours = std::min(ours, TimeUs(c, server, port, folder, uploads));
-        }
-        const auto size = static_cast<double>(c.megabytes);
-        std::printf("%-28s %-8s %7.1f MB/s, sftp %7.1f MB/s: %.2f\n", c.name,
-                    uploads ? "upload" : "download", size / ours, size / theirs, theirs / ours);
-        std::fflush(stdout);
+    file.close();
+    sync();  // or the system writes it out during a run
+}
+
+void Compare(const Case& c, const peers::Server& server, int port, bool uploads) {
+    const TempFolder folder;
+    const std::string local = folder.At(uploads ? "source" : "copy");
+    const std::string remote = server.Folder().At("remote");
+    WriteNoise(uploads ? local : remote, c.megabytes);
+    const std::string& target = uploads ? remote : local;
+    double ours = 1e9, theirs = 1e9;
+    for (int run = 0; run < (c.isDistant ? 1 : 5); ++run) {
+        std::filesystem::remove(target);
+        theirs = std::min(
+            theirs, TimeSftp(c, port, folder, uploads ? "put source remote" : "get remote copy"));
+        std::filesystem::remove(target);
+        ours = std::min(ours, TimeUs(c, server, port, folder, uploads));
     }
+    std::filesystem::remove(remote);
+    const auto size = static_cast<double>(c.megabytes);
+    std::printf("%-28s %-8s %7.1f MB/s, sftp %7.1f MB/s: %.2f\n", c.name,
+                uploads ? "upload" : "download", size / ours, size / theirs, theirs / ours);
+    std::fflush(stdout);
 }
 
 long PeakKilobytes() {
@@ -164,6 +171,7 @@ long PeakKilobytes() {
 
 int main(int count, char** arguments) {
     const std::size_t size = count > 1 ? std::stoul(arguments[1]) : 512;
+    const std::regex rows(count > 2 ? arguments[2] : "");
     peers::Server server;
     if (!StartOpenSsh(server)) {
         return 1;
@@ -180,7 +188,11 @@ int main(int count, char** arguments) {
     };
     const long before = PeakKilobytes();
     for (const Case& c : cases) {
-        Compare(c, server, c.isDistant ? relay.Port() : server.Port());
+        for (const bool uploads : {true, false}) {
+            if (std::regex_search(c.name + std::string(uploads ? " upload" : " download"), rows)) {
+                Compare(c, server, c.isDistant ? relay.Port() : server.Port(), uploads);
+            }
+        }
         if (&c == cases) {
             std::printf("%-28s memory grew by %ld kB\n", c.name, PeakKilobytes() - before);
         }
