@@ -33,6 +33,12 @@ constexpr PropertyRow AttributeRow(int id, const char* name, const char* summary
         id, name, summary);
 }
 
+constexpr PropertyRow TimeoutRow(int id) {
+    PropertyRow row = rows::Timeout(id);
+    row.summary = "Seconds of silence that end an operation; with 0 it waits for ever";
+    return row;
+}
+
 constexpr char kTime[] = "Milliseconds since 1970, UTC";
 
 constexpr PropertyRow kProperties[] = {
@@ -118,7 +124,7 @@ constexpr PropertyRow kProperties[] = {
     Property<&SFTP::GetUser, &SFTP::SetUser>(50, "SSHUser", "The user's name"),
     Property<&SFTP::startByte, &SFTP::startByte>(51, "StartByte",
                                                  "Where the next transfer resumes, in both files"),
-    rows::Timeout(52),
+    TimeoutRow(52),
 };
 
 constexpr MethodRow kMethods[] = {

@@ -106,6 +106,7 @@ private:
         StopsInOrder,
         Other,
     };
+    enum class Existence : std::uint8_t { Missing, File, Other };
     struct QueuedFile {
         std::string local, remote;
     };
@@ -140,7 +141,7 @@ private:
 
     int ResolvePath(std::string& path);
     int ChangePath(std::string_view path);
-    int TestExistence(std::string_view path, bool& exists);
+    int TestExistence(std::string_view path, Existence& existence);
     int WithHandle(const SshWriter& open, const SftpExpectation& expected, bool closeMatters,
                    const std::function<int(const std::string& handle)>& work);
     int WithRemoteFile(const std::string& name, SftpOpenMode mode,

@@ -10,12 +10,9 @@ using namespace sftp_message;
 
 namespace {
 
-constexpr int kBadAttributes = 1100;
-constexpr Failure kNoAttributes{kBadAttributes,
+constexpr Failure kNoAttributes{kSftpBadAttributes,
                                 "FileAttributes must be set to a valid value before attempting to "
                                 "update remote file properties."};
-constexpr Failure kOwnerIsNoNumber{kBadAttributes,
-                                   "Owner and group must be numbers below SFTP version 4."};
 constexpr Failure kBadOctal{202, "PermissionsOctal contains invalid data."};
 constexpr Failure kNoRenaming{1104, "Server does not support renaming (version 1)."};
 constexpr Failure kNoRemotePath{kSftpNoSuchPath,
@@ -67,19 +64,26 @@ int SFTP::SetRemotePath(const char* path) {
                         [this, name = std::string(ViewOf(path))] { return ChangePath(name); });
 }
 
-int SFTP::TestExistence(std::string_view path, bool& exists) {
+int SFTP::TestExistence(std::string_view path, Existence& existence) {
     SftpAnswer answer;
     RETURN_IF_ERROR(Transact(StatRequest(Version(), path, true, 0),
                              {sftp_expect::kAttributes.operation, kAttrs, SftpStatus::NoSuchFile},
                              answer));
-    exists = !answer.isStatus;
+    SftpAttributes found;
+    if (answer.isStatus) {
+        existence = Existence::Missing;
+    } else if (found.Decode(answer.fields, Version()) && found.IsKnownToBeFile(Version())) {
+        existence = Existence::File;
+    } else {
+        existence = Existence::Other;
+    }
     return 0;
 }
 
 bool SFTP::FileExists() {
-    bool exists = false;
+    Existence existence{};
     return HasSftpSession() && RequireSession() == 0 &&
-           TestExistence(JoinPath(remoteFile_), exists) == 0 && exists;
+           TestExistence(JoinPath(remoteFile_), existence) == 0 && existence != Existence::Missing;
 }
 
 // --- Handles ---
@@ -147,9 +151,9 @@ int SFTP::MakeDirectory(const char* path) {
                 continue;
             }
             folder = JoinRemotePath(folder, level, !Sftp().allowsBackslash);
-            bool exists = false;
-            RETURN_IF_ERROR(TestExistence(folder, exists));
-            if (!exists) {
+            Existence existence{};
+            RETURN_IF_ERROR(TestExistence(folder, existence));
+            if (existence != Existence::Other) {  // over a file the server refuses it
                 RETURN_IF_ERROR(
                     Transact(MakeDirectoryRequest(Version(), folder), {"Make directory"}));
             }
@@ -285,9 +289,9 @@ int SFTP::UpdateFileAttributes() {
 int SFTP::SendAttributes(const SftpAttributes& attributes, std::uint32_t written) {
     const auto send = [&](const std::string& handle) {
         SshWriter request = SetAttributesRequest(Version(), JoinPath(remoteFile_), handle);
-        return attributes.Encode(written, Version(), request)
-                   ? Transact(request, sftp_expect::kAttributesSet)
-                   : ReportFailure(kOwnerIsNoNumber);
+        const Failure* failure = attributes.Encode(written, Version(), request);
+        return failure == nullptr ? Transact(request, sftp_expect::kAttributesSet)
+                                  : ReportFailure(*failure);
     };
     return Version() < 4 ? send({})
                          : WithRemoteFile(remoteFile_, SftpOpenMode::WriteExisting, send);

@@ -1,10 +1,18 @@
 #include "ssh/sftp/SftpAttributes.h"
 
+#include <utility>
+
 #include "runtime/text/TextHelpers.h"
+#include "ssh/sftp/SftpProtocol.h"
 
 namespace {
 
 using Type = SftpAttributes::Type;
+
+constexpr Failure kOwnerIsNoNumber{kSftpBadAttributes,
+                                   "Owner and group must be numbers below SFTP version 4."};
+constexpr Failure kTimeOutOfRange{kSftpBadAttributes,
+                                  "Times must lie between 1970 and 2106 below SFTP version 4."};
 
 Type TypeOfMode(std::uint32_t mode) {
     constexpr std::pair<std::uint32_t, Type> kTypes[] = {
@@ -86,14 +94,14 @@ void SftpAttributes::DecodeLaterVersion(SshReader& reader, std::uint32_t version
     readText(has(kUntranslatedName, 6));
 }
 
-bool SftpAttributes::EncodeVersion3(std::uint32_t wanted, SshWriter& writer) const {
+const Failure* SftpAttributes::EncodeVersion3(std::uint32_t wanted, SshWriter& writer) const {
     const bool hasOwner = (wanted & kOwnerGroup) != 0;
     const bool hasTimes = (wanted & (kAccessTime | kModifyTime)) != 0;
     writer.U32((hasOwner ? kUidGid : 0U) | (wanted & kPermissions) | (hasTimes ? kAccessTime : 0U));
     if (hasOwner) {
         std::uint32_t uid = 0, gid = 0;
         if (!ParseId(owner, uid) || !ParseId(group, gid)) {
-            return false;
+            return &kOwnerIsNoNumber;
         }
         writer.U32(uid).U32(gid);
     }
@@ -101,13 +109,18 @@ bool SftpAttributes::EncodeVersion3(std::uint32_t wanted, SshWriter& writer) con
         writer.U32(permissions);
     }
     if (hasTimes) {
+        if (!std::in_range<std::uint32_t>(accessTime / 1000) ||
+            !std::in_range<std::uint32_t>(modifiedTime / 1000)) {
+            return &kTimeOutOfRange;
+        }
         writer.U32(static_cast<std::uint32_t>(accessTime / 1000));
         writer.U32(static_cast<std::uint32_t>(modifiedTime / 1000));
     }
-    return true;
+    return nullptr;
 }
 
-bool SftpAttributes::Encode(std::uint32_t wanted, std::uint32_t version, SshWriter& writer) const {
+const Failure* SftpAttributes::Encode(std::uint32_t wanted, std::uint32_t version,
+                                      SshWriter& writer) const {
     if (version < 4) {
         return EncodeVersion3(wanted, writer);
     }
@@ -128,5 +141,5 @@ bool SftpAttributes::Encode(std::uint32_t wanted, std::uint32_t version, SshWrit
     if ((wanted & kAcl) != 0) {
         writer.Text(acl);
     }
-    return true;
+    return nullptr;
 }

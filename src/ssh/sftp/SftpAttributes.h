@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <string>
 
+#include "ssh/SshProtocol.h"
 #include "ssh/SshWire.h"
 
 struct SftpAttributes {
@@ -52,17 +53,20 @@ struct SftpAttributes {
 
     bool IsDirectory() const { return type == Type::Directory; }
     bool IsSymlink() const { return type == Type::Symlink; }
+    // Below version 4 a server need not tell the type.
+    bool IsKnownToBeFile(std::uint32_t version) const {
+        return type == Type::Regular && (version >= 4 || (permissions & 0xF000) != 0);
+    }
 
     // Replaces all fields; false when some are missing.
     bool Decode(SshReader& reader, std::uint32_t version);
     // Writes the type and those of owner, permissions, times and ACL that `wanted` names, with the
-    // flags of version 4. False when the version wants numbers for owner and group, and they are
-    // none.
-    bool Encode(std::uint32_t wanted, std::uint32_t version, SshWriter& writer) const;
+    // flags of version 4. Null, or why the version cannot express them.
+    const Failure* Encode(std::uint32_t wanted, std::uint32_t version, SshWriter& writer) const;
 
 private:
     void DecodeVersion3(SshReader& reader);
     void DecodeLaterVersion(SshReader& reader, std::uint32_t version);
-    bool EncodeVersion3(std::uint32_t wanted, SshWriter& writer) const;
+    const Failure* EncodeVersion3(std::uint32_t wanted, SshWriter& writer) const;
     bool Has(Flag flag) const { return (flags & flag) != 0; }
 };

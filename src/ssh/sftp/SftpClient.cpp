@@ -10,6 +10,13 @@ constexpr char kInvalidResponse[] = "Received invalid response from server (";
 
 }  // namespace
 
+void SftpClient::Reset() {
+    SshClient::Reset();
+    if (!IsConnected()) {
+        version_ = 0;
+    }
+}
+
 // --- The start of a session ---
 
 int SftpClient::Connect() {

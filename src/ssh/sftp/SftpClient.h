@@ -31,6 +31,7 @@ inline constexpr SftpExpectation kClosed{"Close file handle"};
 
 class SftpClient : public SshClient {
 public:
+    void Reset() override;
     SftpSettings& Sftp() { return sftp_; }
     std::uint32_t Version() const { return version_; }
     bool HasSftpSession() const { return hasVersion_ && channel_->IsOpen(); }

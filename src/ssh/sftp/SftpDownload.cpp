@@ -98,13 +98,15 @@ int SftpDownload::OpenLocalForDownload() {
     const Mode mode = order_.startByte > 0 ? Mode::Resume
                       : order_.overwrites  ? Mode::Replace
                                            : Mode::CreateNew;
-    if (file_.Open(name, mode, static_cast<std::int64_t>(order_.startByte)) == 0) {
+    ByteString path;
+    if (PathToUtf8(name, client_.GetCodePage(), path) == 0 &&
+        file_.Open(path.View(), mode, static_cast<std::int64_t>(order_.startByte)) == 0) {
         return 0;
     }
-    if (mode == Mode::CreateNew && PathExists(name)) {
+    if (mode == Mode::CreateNew && PathExists(path.View())) {
         return client_.ReportFailure(kLocalFileExists);
     }
-    if (mode == Mode::Resume && !PathExists(name)) {
+    if (mode == Mode::Resume && !PathExists(path.View())) {
         return client_.ReportFailure(kNothingToResume);
     }
     return client_.ReportFailure(
@@ -241,7 +243,7 @@ void SftpDownload::AfterEnd() {
         return;
     }
     if (const int code = SetFileTimesByName(name, remote_.modifiedTime, remote_.accessTime,
-                                            remote_.creationTime)) {
+                                            remote_.creationTime, client_.GetCodePage())) {
         client_.Raise(sftp_events::kError, code,
                       JoinPieces({"Failed to set the file time.(file:", name, ")"}).c_str(),
                       name.c_str(), order_.remoteFile.c_str());

@@ -35,6 +35,7 @@ enum Type : std::uint8_t {
 
 enum class SftpStatus : std::uint32_t { Ok, EndOfFile, NoSuchFile };
 
+inline constexpr int kSftpBadAttributes = 1100;
 inline constexpr int kSftpRefused = 1103;
 inline constexpr int kSftpBadAnswer = 1105;
 inline constexpr int kSftpNoSuchPath = 1106;

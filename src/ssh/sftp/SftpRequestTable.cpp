@@ -84,7 +84,7 @@ void SftpRequestTable::StartPacket() {
     SshReader reader(head_);
     const std::uint32_t length = reader.U32();
     const std::string_view start = reader.Rest();
-    const bool isVersion = reader.U8() == sftp_message::kVersion && lastId_ == 0;
+    const bool isVersion = reader.U8() == sftp_message::kVersion;
     const std::uint32_t id = isVersion ? 0 : reader.U32();
     missing_ = length - start.size();
     const auto found = std::ranges::find_if(

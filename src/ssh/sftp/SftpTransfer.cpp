@@ -175,12 +175,10 @@ void SftpTransfer::CloseStream() {
 }
 
 bool SftpTransfer::SendTimes() {
-    SftpAttributes times;
-    if (isInterrupted_ || failure_.code != 0 || !GetRemoteTimes(times)) {
+    SshWriter request = SetAttributesRequest(client_.Version(), order_.remotePath, handle_);
+    if (isInterrupted_ || failure_.code != 0 || !AppendRemoteTimes(request)) {
         return false;
     }
-    SshWriter request = SetAttributesRequest(client_.Version(), order_.remotePath, handle_);
-    times.Encode(times.flags, client_.Version(), request);
     state_ = State::SettingTimes;
     control_ = client_.SendRequest(request.View());
     return true;

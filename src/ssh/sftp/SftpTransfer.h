@@ -70,8 +70,8 @@ protected:
     virtual bool CanMove() const = 0;
     // Drops the open requests. After a failure it is called at once, else with `succeeded`.
     virtual int CloseLocalSide(bool succeeded) = 0;
-    // The times to give the remote file, if any.
-    virtual bool GetRemoteTimes(SftpAttributes& /*times*/) { return false; }
+    // The times to give the remote file, as attributes; false without any.
+    virtual bool AppendRemoteTimes(SshWriter& /*request*/) { return false; }
     virtual void AfterEnd() {}
 
     // Whether data may still move, and whether answers are still of interest: after Cancel only

@@ -11,7 +11,9 @@ int OpenLocalForUpload(ObjectBase& owner, const std::string& name, std::uint64_t
         return owner.ReportFailure(kSftpNoFileName,
                                    "You must set LocalFile before attempting to upload.");
     }
-    const int code = file.OpenRead(name, static_cast<std::int64_t>(startByte));
+    ByteString path;
+    int code = PathToUtf8(name, owner.GetCodePage(), path);
+    code = code != 0 ? code : file.OpenRead(path.View(), static_cast<std::int64_t>(startByte));
     return code == 0 ? 0
                      : owner.ReportFailure(code, "Cannot upload file: LocalFile does not exist.");
 }
@@ -19,6 +21,9 @@ int OpenLocalForUpload(ObjectBase& owner, const std::string& name, std::uint64_t
 namespace {
 
 constexpr SftpExpectation kWritten{"Write remote file"};
+constexpr Failure kStreamEndsEarly{kFileTooShort,
+                                   "Cannot upload file: the stream has ended before its length."};
+constexpr Failure kNoLocalTimes{kSftpBadAttributes, "The local file cannot be opened."};
 constexpr std::uint64_t kPollMillis = 20;  // of a file that may still grow
 
 class SftpUpload final : public SftpTransfer {
@@ -44,7 +49,7 @@ private:
     int Move(bool& isComplete) override;
     bool CanMove() const override;
     int CloseLocalSide(bool succeeded) override;
-    bool GetRemoteTimes(SftpAttributes& times) override;
+    bool AppendRemoteTimes(SshWriter& request) override;
 
     // A single upload without AsyncTransfer tells of its blocks as they leave, and lets many leave.
     bool ReportsWhenSent() const { return !order_.settings.pipelines && !order_.isQueued; }
@@ -74,9 +79,10 @@ private:
     bool hasReadAll_ = false;
 };
 
+// Also at 0, since a failed upload has left it anywhere; but one that cannot seek may serve then.
 int SftpUpload::PositionStream() {
     local_.hostStream = order_.stream;
-    if (order_.startByte == 0 || local_.Seek(static_cast<std::int64_t>(order_.startByte), 0) >= 0) {
+    if (local_.Seek(static_cast<std::int64_t>(order_.startByte), 0) >= 0 || order_.startByte == 0) {
         return 0;
     }
     const std::string text =
@@ -165,6 +171,8 @@ int SftpUpload::ReadLocal(ByteString& block) {
         if (writes_.empty()) {
             client_.NoteTransfer();  // the silence is ours, not the server's
         }
+    } else if (order_.stream != nullptr && bytesRead_ < total_) {
+        return client_.ReportFailure(kStreamEndsEarly);
     } else {
         hasReadAll_ = true;
     }
@@ -240,20 +248,25 @@ int SftpUpload::CloseLocalSide(bool /*succeeded*/) {
     return 0;
 }
 
-bool SftpUpload::GetRemoteTimes(SftpAttributes& times) {
+bool SftpUpload::AppendRemoteTimes(SshWriter& request) {
     if (!order_.settings.preservesFileTime || order_.stream != nullptr) {
         return false;
     }
-    times.flags =
+    constexpr std::uint32_t kTimes =
         SftpAttributes::kAccessTime | SftpAttributes::kCreateTime | SftpAttributes::kModifyTime;
+    SftpAttributes times;
+    const Failure* failure = &kNoLocalTimes;
     if (GetFileTimesByName(order_.localFile, times.modifiedTime, times.accessTime,
-                           times.creationTime) == 0) {
-        return true;
+                           times.creationTime, client_.GetCodePage()) == 0) {
+        failure = times.Encode(kTimes, client_.Version(), request);
     }
-    client_.Raise(sftp_events::kError, 1100,
-                  "Failed to set remote file times. (The local file cannot be opened.)",
-                  order_.localFile.c_str(), order_.remoteFile.c_str());
-    return false;
+    if (failure != nullptr) {
+        client_.Raise(
+            sftp_events::kError, failure->code,
+            JoinPieces({"Failed to set remote file times. (", failure->text, ")"}).c_str(),
+            order_.localFile.c_str(), order_.remoteFile.c_str());
+    }
+    return failure == nullptr;
 }
 
 }  // namespace

@@ -99,12 +99,16 @@ TEST_F(SftpFaultsTest, HashesSpaceAndRawPackets) {
     EXPECT_EQ(host.errors, "1103 Statvfs failed [8]. \n");
     const std::string answer = host.Config("SendSFTPPacket=1000000000000000012e");
     EXPECT_EQ(answer.substr(0, 2) + answer.substr(10, 26), "6800000001000000052f686f6d65");
+    EXPECT_EQ(host.Config("SendSFTPPacket=0100000003"), "0200000003");  // no id in these two
 
     SftpHost old(server_);
     old.AskForFaults("sftp2");
     EXPECT_EQ(old.Download("missing"), 1103);
     EXPECT_EQ(old.LastError(), "Open remote file failed [2]: no such file.");
     old.Call(SFTP_DO(SSH_LOGOFF));
+    host.Call(SFTP_DO(SSH_LOGOFF));
+    host.Call(SFTP_DO(RESET));
+    EXPECT_EQ(host.Config("NegotiatedProtocolVersion"), "0");
     old.AskForFaults("no-channel");
     EXPECT_EQ(old.Download("file"), 1020);
     EXPECT_FALSE(old.IsConnected());

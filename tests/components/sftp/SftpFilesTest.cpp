@@ -130,6 +130,7 @@ TEST_P(SftpFilesTest, FoldersNamesAndListings) {
     ASSERT_OK(host, Set(SFTP_PROP(REMOTE_PATH), "a\\b/c.d/.."));
     EXPECT_EQ(host.Text(SFTP_PROP(REMOTE_PATH)), Remote("a/b/"));
     ASSERT_OK(host, Call(SFTP_DO(CREATE_FILE), "old"));
+    EXPECT_EQ(host.Call(SFTP_DO(MAKE_DIRECTORY), "old"), 1103);  // a file is in the way
     host.Set(SFTP_PROP(REMOTE_FILE), "old");
     EXPECT_TRUE(host.Number(SFTP_PROP(FILE_EXISTS)));
     ASSERT_OK(host, Call(SFTP_DO(RENAME_FILE), "other"));
@@ -182,6 +183,8 @@ TEST_P(SftpFilesTest, AttributesTimesAndSpace) {
     EXPECT_EQ(ChangeTime(Remote("file")), 1500000000);
     if (GetParam().second == 3) {
         ASSERT_OK(host, Set(SFTP_PROP(FILE_ATTR_OWNER), "alice"));
+        EXPECT_EQ(host.Call(SFTP_DO(UPDATE_FILE_ATTRIBUTES)), 1100);
+        ASSERT_OK(host, SetInt64(SFTP_PROP(FILE_ATTR_MODIFIED_TIME), 5000000000000));  // 33 bits
         EXPECT_EQ(host.Call(SFTP_DO(UPDATE_FILE_ATTRIBUTES)), 1100);
     }
     host.Set(SFTP_PROP(REMOTE_FILE), ".");

@@ -138,6 +138,53 @@ TEST_F(SftpHandlersTest, StreamsStandInForTheLocalFile) {
     host.SetInt64(SFTP_PROP(START_BYTE), 9);
     EXPECT_EQ(host.Move(SFTP_DO(UPLOAD), "file"), 305);
     EXPECT_EQ(host.errors, "305 Failed to skip '9' bytes for upload stream. file\n");
+
+    source.fails = false;  // it is not at its start any more, and cannot go back
+    EXPECT_EQ(host.Move(SFTP_DO(UPLOAD), "file"), 10);
+    EXPECT_FALSE(host.transfers.ends_with('>'));
+}
+
+TEST_F(SftpHandlersTest, TheCallbackServesAStreamAndMayFail) {
+    enum { kRead = 500, kWrite, kSeek };
+    Stream source(Noise(50000)), target("");
+    std::size_t failsAt = 20000;
+    SftpHost host(server_);
+    host.onEvent = [&](int event, void** parameters) {
+        int& count = const_cast<int*>(host.lengths)[event == kRead || event == kWrite ? 1 : 0];
+        if (event == kRead) {
+            count = Stream::Read(&source, parameters[1], count);
+        } else if (event == kWrite) {
+            count = Stream::Write(&target, parameters[1], count);
+        } else if (event == kSeek) {
+            source.position = *static_cast<std::size_t*>(parameters[1]);
+        }
+        return event <= kWrite && event >= kRead && source.position > failsAt ? 1 : 0;
+    };
+    host.CallWith(SFTP_DO(SET_UPLOAD_STREAM), 1);
+    host.CallWith(SFTP_DO(SET_DOWNLOAD_STREAM), 1);
+    EXPECT_EQ(host.Move(SFTP_DO(UPLOAD), "file"), 6);  // a failed read is not the end of the data
+    EXPECT_FALSE(host.transfers.ends_with('>'));
+
+    failsAt = SIZE_MAX;
+    ASSERT_OK(host, Move(SFTP_DO(UPLOAD), "file"));  // from the start again
+    ASSERT_OK(host, Download("file"));
+    EXPECT_TRUE(target.bytes == source.bytes);
+    failsAt = 0;
+    EXPECT_EQ(host.Download("file"), 7);
+    host.Destroy();  // which closes the streams
+}
+
+TEST_F(SftpHandlersTest, LocalNamesAreInTheCodePage) {
+    SftpHost host(server_, {"CodePage=1252", "PreserveFileTime=True"});
+    host.folder.Put("für", "content");
+    host.Set(SFTP_PROP(LOCAL_FILE), host.folder.At("f\xFCr"));
+    host.Set(SFTP_PROP(REMOTE_FILE), " two  blanks ");
+    ASSERT_OK(host, Call(SFTP_DO(UPLOAD)));
+    EXPECT_EQ(server_.Folder().Content(" two  blanks "), "content");
+    host.Set(SFTP_PROP(LOCAL_FILE), host.folder.At("zur\xFC"
+                                                   "ck"));
+    ASSERT_OK(host, Call(SFTP_DO(DOWNLOAD)));
+    EXPECT_EQ(host.folder.Content("zurück") + host.errors, "content");
 }
 
 }  // namespace
