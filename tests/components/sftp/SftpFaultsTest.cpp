@@ -86,6 +86,22 @@ TEST_F(SftpFaultsTest, TheLocalSideMayFail) {
     EXPECT_EQ(server_.Folder().Content("file").size(), 100000U);
 }
 
+TEST_F(SftpFaultsTest, AListingOnlyTellsTheNamesAndFailsWhenItIsCut) {
+    SftpHost host(server_);
+    ASSERT_OK(host, Move(SFTP_DO(LIST_DIRECTORY), "*"));
+    std::string names;
+    for (int i = 0; i < host.Number(SFTP_PROP(DIR_LIST_COUNT)); ++i) {
+        names += host.Text(SFTP_PROP(DIR_LIST_FILE_NAME), i) + " ";
+    }
+    EXPECT_EQ(names, "../outside /etc/passwd a\\b ");
+    EXPECT_TRUE(std::filesystem::is_empty(host.folder.Path()));
+
+    host.Call(SFTP_DO(SSH_LOGOFF));
+    host.AskForFaults("cut-listing");
+    EXPECT_EQ(host.Move(SFTP_DO(LIST_DIRECTORY), "*"), 1105);
+    EXPECT_EQ(host.transfers, "<");
+}
+
 TEST_F(SftpFaultsTest, HashesSpaceAndRawPackets) {
     SftpHost host(server_);
     EXPECT_EQ(host.TryConfig("SendSFTPPacket=1000000000"), 1001);

@@ -94,6 +94,27 @@ TEST_F(SftpHandlersTest, AnUploadInRealTimeWaitsForItsFile) {
     EXPECT_EQ(host.transfers, "<5/-1 12/-1 >");
 }
 
+// As a handler of SSHCustomAuth does it: each result goes straight into the next method.
+TEST(SftpPacketMethodsTest, BuildAndReadAPacket) {
+    ComponentHost host(EXPORTS_OF(SFTP));
+    const auto slot = [](const char* text) { return const_cast<char*>(text); };
+    void* decode[2] = {slot("320000000161")};
+    int decodeSizes[2] = {};
+    ASSERT_EQ(host.CallRaw(SFTP_DO(DECODE_PACKET), 1, decode, decodeSizes), 0);
+    void* add[4] = {decode[1], slot("sb"), slot("620063")};
+    int addSizes[4] = {decodeSizes[1]};
+    ASSERT_EQ(host.CallRaw(SFTP_DO(SET_SSH_PARAM), 3, add, addSizes), 0);
+    void* encode[2] = {add[3]};
+    int encodeSizes[2] = {addSizes[3]};
+    ASSERT_EQ(host.CallRaw(SFTP_DO(ENCODE_PACKET), 1, encode, encodeSizes), 0);
+    EXPECT_EQ(TextOf(encode[1]), "32000000016100000003620063");
+    void* read[3] = {add[3], slot("%s,s")};
+    int readSizes[3] = {addSizes[3]};
+    ASSERT_EQ(host.CallRaw(SFTP_DO(GET_SSH_PARAM_BYTES), 2, read, readSizes), 0);
+    EXPECT_EQ(std::string_view(static_cast<char*>(read[2]), static_cast<std::size_t>(readSizes[2])),
+              std::string_view("b\0c", 3));
+}
+
 struct Stream : QuorvelEDI_HostStream {
     explicit Stream(std::string text) : QuorvelEDI_HostStream{&kTable}, bytes(std::move(text)) {}
 

@@ -307,6 +307,15 @@ class Sftp:
             with open(name, "r+b") as file:
                 os.pwrite(file.fileno(), data, offset)
             return self.status(0)
+        if kind == 11:
+            self.entries = ["../outside", "/etc/passwd", "a\\b"]
+            return b"\x66" + text(name)
+        if kind == 12 and self.entries:
+            entries, self.entries = self.entries, []
+            count = len(entries) + self.connection.has("cut-listing")
+            return b"\x68" + u32(count) + b"".join(text(each) * 2 + u32(0) for each in entries)
+        if kind == 12:
+            return self.status(1)
         if name == "check-file-handle":
             return b"\xc9" + text("sha384") + hashlib.sha384(open(fields.text(), "rb").read()).digest()
         if name == "space-available":
