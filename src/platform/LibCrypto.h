@@ -9,6 +9,8 @@
 namespace platform {
 
 #define LIBCRYPTO_FUNCTIONS(F)         \
+    F(ASN1_STRING_get0_data)           \
+    F(ASN1_STRING_length)              \
     F(BIO_free)                        \
     F(BIO_new_file)                    \
     F(ERR_peek_last_error)             \
@@ -20,6 +22,7 @@ namespace platform {
     F(OPENSSL_sk_push)                 \
     F(OPENSSL_sk_value)                \
     F(PEM_read_bio_X509_AUX)           \
+    F(X509_EXTENSION_get_data)         \
     F(X509_STORE_CTX_free)             \
     F(X509_STORE_CTX_get0_chain)       \
     F(X509_STORE_CTX_get_current_cert) \
@@ -39,6 +42,7 @@ namespace platform {
     F(X509_check_ca)                   \
     F(X509_free)                       \
     F(X509_get_default_cert_file)      \
+    F(X509_get_ext)                    \
     F(X509_get_ext_by_NID)             \
     F(X509_get_extended_key_usage)     \
     F(X509_get_extension_flags)        \

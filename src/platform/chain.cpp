@@ -49,6 +49,7 @@ private:
     bool IsExcused(int error) const;
     bool IsBadlySigned(X509* certificate) const;
     std::string Encode(X509* certificate) const;
+    void AddNameConstraints(X509* certificate, std::vector<std::string>& list) const;
 
     const OPENSSL_STACK* Built() const {
         return reinterpret_cast<OPENSSL_STACK*>(crypto_.X509_STORE_CTX_get0_chain(context_.get()));
@@ -153,6 +154,16 @@ std::string Verification::Encode(X509* certificate) const {
     return der;
 }
 
+void Verification::AddNameConstraints(X509* certificate, std::vector<std::string>& list) const {
+    const int index = crypto_.X509_get_ext_by_NID(certificate, NID_name_constraints, -1);
+    if (index >= 0) {
+        const ASN1_STRING* value =
+            crypto_.X509_EXTENSION_get_data(crypto_.X509_get_ext(certificate, index));
+        list.emplace_back(reinterpret_cast<const char*>(crypto_.ASN1_STRING_get0_data(value)),
+                          crypto_.ASN1_STRING_length(value));
+    }
+}
+
 Chain Verification::Run() {
     Chain chain;
     if (!Prepare()) {
@@ -167,8 +178,8 @@ Chain Verification::Run() {
         if (depth < Length() - 1 && IsBadlySigned(certificate)) {
             errors_ |= kTrustBadSignature;
         }
-        if (depth > 0 && crypto_.X509_get_ext_by_NID(certificate, NID_name_constraints, -1) >= 0) {
-            chain.hasNameConstraints = true;
+        if (depth > 0) {
+            AddNameConstraints(certificate, chain.nameConstraints);
         }
         chain.certificates.push_back(Encode(certificate));
     }

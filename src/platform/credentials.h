@@ -96,7 +96,7 @@ struct Chain {
     std::vector<std::string> certificates;
     // All that is wrong, not only the first. The chain is good when no bit is set.
     std::uint32_t trustErrors = kTrustOtherError;
-    bool hasNameConstraints = false;
+    std::vector<std::string> nameConstraints;  // those extensions of the issuers
 };
 
 // Any thread may call it, and finds its libcrypto error queue as it was.

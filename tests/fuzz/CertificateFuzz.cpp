@@ -38,7 +38,9 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     (void)KeyUsageText(certificate.ReadKeyUsageBits(), text);
     (void)EncodePublicKey(certificate.tbs.publicKey.key, text, false);
     (void)VerifyCertificateSignature(certificate, certificate);
-    MatchHostName(certificate, "www.bank.example", size % 2 == 0);
+    const X509Extension* constraints = certificate.FindExtension("2.5.29.30");
+    const std::string ofIssuer(constraints != nullptr ? constraints->Content() : "");
+    MatchHostName(certificate, "www.bank.example", {&ofIssuer, size % 2});
     MatchHostName(certificate, "192.0.2.1");
     return 0;
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <string>
+#include <vector>
 
 #include "pki/x509/DistinguishedName.h"
 #include "platform/IpAddress.h"
@@ -10,6 +11,8 @@
 namespace {
 
 constexpr std::uint8_t kDnsName = DerTag::Context(2), kIpAddress = DerTag::Context(7);
+constexpr std::uint8_t kPermittedSubtrees = DerTag::ContextConstructed(0);
+constexpr std::uint8_t kExcludedSubtrees = DerTag::ContextConstructed(1);
 constexpr std::size_t kNowhere = std::string_view::npos;
 
 std::string_view WithoutFinalDot(std::string_view name) {
@@ -31,6 +34,26 @@ bool IsPlainHostName(std::string_view name) {
            name.find(".-") == kNowhere && name.find("-.") == kNowhere;
 }
 
+int ReadExcludedDomains(std::string_view nameConstraints, std::vector<std::string_view>& domains) {
+    DerReader lists, subtrees, subtree;
+    RETURN_IF_ERROR(DerReader(nameConstraints).Enter(DerTag::kSequence, lists));
+    if (lists.NextIs(kPermittedSubtrees)) {
+        RETURN_IF_ERROR(lists.Skip());
+    }
+    if (lists.AtEnd()) {
+        return 0;
+    }
+    RETURN_IF_ERROR(lists.Enter(kExcludedSubtrees, subtrees));
+    for (DerElement base; !subtrees.AtEnd();) {
+        RETURN_IF_ERROR(subtrees.Enter(DerTag::kSequence, subtree));
+        RETURN_IF_ERROR(subtree.Read(base));
+        if (base.tag == kDnsName) {
+            domains.push_back(base.content);
+        }
+    }
+    return 0;
+}
+
 class Host {
 public:
     Host(std::string_view text, bool constrained)
@@ -41,6 +64,12 @@ public:
 
     bool IsValid() const {
         return !HasEmptyLabel(name_) && name_.find('*') == kNowhere && name_.find('\0') == kNowhere;
+    }
+
+    bool IsExcludedBy(std::string_view nameConstraints) const {
+        std::vector<std::string_view> domains;
+        return ReadExcludedDomains(nameConstraints, domains) != 0 ||
+               std::ranges::any_of(domains, [&](std::string_view d) { return IsWithin(d); });
     }
 
     // `hasDnsName` tells whether the common name is out of the question.
@@ -75,9 +104,24 @@ private:
         return isText ? EqualsNoCase(name.content, name_) : name.content == address_;
     }
 
+    // Whether it is that domain or lies below it; one that starts with a dot is only what is below.
+    bool IsWithin(std::string_view domain) const {
+        domain = WithoutFinalDot(domain);
+        if (!address_.empty() || domain.size() > name_.size()) {
+            return false;
+        }
+        const std::size_t start = name_.size() - domain.size();
+        return EqualsNoCase(name_.substr(start), domain) &&
+               (start == 0 || domain.empty() || domain.starts_with('.') || name_[start - 1] == '.');
+    }
+
     bool MatchName(std::string_view pattern) const {
         pattern = WithoutFinalDot(pattern);
-        if (!pattern.starts_with("*.") || !address_.empty()) {
+        if (!address_.empty()) {
+            // The verifier holds such a name against constraints of names, not of addresses.
+            return !constrained_ && EqualsNoCase(pattern, name_);
+        }
+        if (!pattern.starts_with("*.")) {
             return EqualsNoCase(pattern, name_);
         }
         const std::string_view domain = pattern.substr(2);
@@ -94,9 +138,11 @@ private:
 }  // namespace
 
 bool MatchHostName(const X509Certificate& certificate, std::string_view hostName,
-                   bool underNameConstraints) {
-    const Host host(hostName, underNameConstraints);
-    if (!host.IsValid()) {
+                   std::span<const std::string> nameConstraints) {
+    const Host host(hostName, !nameConstraints.empty());
+    if (!host.IsValid() || std::ranges::any_of(nameConstraints, [&](const std::string& der) {
+            return host.IsExcludedBy(der);
+        })) {
         return false;
     }
     bool hasDnsName = false;

@@ -7,7 +7,10 @@
 
 #include "pki/x509/X509Certificate.h"
 
-// Only where there is no dNSName does the first common name count. Under name constraints a name
-// counts only in a form that the chain engine has held against them.
+// Only where there is no dNSName does the first common name count.
+//
+// The chain engine holds the certificate's names against the name constraints of the issuers. Given
+// these, a name counts only in a form that it understands, and no wildcard covers a host that they
+// exclude.
 bool MatchHostName(const X509Certificate& certificate, std::string_view host,
-                   bool underNameConstraints = false);
+                   std::span<const std::string> nameConstraints = {});

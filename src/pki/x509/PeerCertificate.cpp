@@ -84,8 +84,8 @@ PeerVerdict CheckPeerCertificate(const PeerClaim& claim) {
         platform::Chain chain = BuildPeerChain(*verdict.leaf, claim);
         verdict.chain = std::move(chain.certificates);
         verdict.trustErrors = WithoutWaived(chain.trustErrors, claim.securityFlags);
-        verdict.nameMatches = verdict.nameMatches ||
-                              MatchHostName(*verdict.leaf, claim.host, chain.hasNameConstraints);
+        verdict.nameMatches =
+            verdict.nameMatches || MatchHostName(*verdict.leaf, claim.host, chain.nameConstraints);
     }
     verdict.status = FirstFailure(verdict, claim.securityFlags);
     return verdict;

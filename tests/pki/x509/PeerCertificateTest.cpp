@@ -155,12 +155,19 @@ TEST(PeerCertificateTest, MatchesHostNames) {
     }
 }
 
-TEST(PeerCertificateTest, NoCommonNameEscapesNameConstraints) {
+TEST(PeerCertificateTest, NoNameEscapesNameConstraints) {
     EXPECT_EQ(Check("within-limit limited", "root", 0, "www.shop.example").status.code, 0);
     // libcrypto takes these two for no host names, and so finds nothing wrong with their chains.
     for (const std::string name : {"beyond-limit-star", "beyond-limit-dot"}) {
         EXPECT_TRUE(MatchHostName(*Parsed(CertificateDer(name)), kHost));
         EXPECT_NE(Check((name + " limited").c_str(), "root").status.code, 0);
+    }
+    // Nor does it hold a wildcard against the exclusion of one host, or a dNSName against
+    // addresses.
+    const std::pair<const char*, int> kHosts[] = {
+        {"shop.bank.example", 0}, {kHost, 275}, {"192.0.2.1", 275}};
+    for (const auto& [host, code] : kHosts) {
+        EXPECT_EQ(Check("beyond-exclusion", "excluding", 0, host).status.code, code) << host;
     }
 }
 

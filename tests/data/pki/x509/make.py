@@ -76,6 +76,8 @@ make("beyond-limit", "limited", BANK)
 make("beyond-limit-cn", "limited", name=common_name(HOST))
 make("beyond-limit-star", "limited", name=common_name("*.bank.example"))
 make("beyond-limit-dot", "limited", name=common_name(HOST + "."))
+make("excluding", None, CA + [x509.NameConstraints(None, [x509.DNSName(HOST)])])
+make("beyond-exclusion", "excluding", [names("*.bank.example", "192.0.2.1")])
 
 make("address", "root", [names(address("192.0.2.1"), address("2001:db8::1"), "192.0.2.7", "*.0.2.9")])
 make("wildcard", "root", [names("*.Bank.example.", "*.com", "w*.shop.example", "a.*.example")])
