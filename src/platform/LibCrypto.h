@@ -39,7 +39,9 @@ namespace platform {
     F(X509_STORE_add_cert)             \
     F(X509_STORE_free)                 \
     F(X509_STORE_new)                  \
+    F(X509_STORE_set_check_issued)     \
     F(X509_check_ca)                   \
+    F(X509_check_issued)               \
     F(X509_free)                       \
     F(X509_get_default_cert_file)      \
     F(X509_get_ext)                    \

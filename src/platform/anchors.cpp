@@ -29,7 +29,11 @@ KeptAnchors& Kept() {
 }
 
 Anchors NewAnchors(const LibCrypto& crypto) {
-    return {crypto.X509_STORE_new(), crypto.X509_STORE_free};
+    Anchors anchors(crypto.X509_STORE_new(), crypto.X509_STORE_free);
+    if (anchors != nullptr) {
+        crypto.X509_STORE_set_check_issued(anchors.get(), IsIssuer);
+    }
+    return anchors;
 }
 
 void Add(const LibCrypto& crypto, const NativeCertificate& certificate, const Anchors& anchors) {

@@ -23,7 +23,11 @@ struct SystemTrust {
 
 // Decoding costs far more than verifying, so the system's trust is kept until a store changes, and
 // the latest list for the process. Anchors are null only without memory.
+//
+// Their verifier asks IsIssuer, which chain.cpp answers.
 std::shared_ptr<const SystemTrust> CurrentSystemTrust(const LibCrypto& crypto);
 Anchors ListedAnchors(const LibCrypto& crypto, std::span<const std::string_view> certificates);
+
+int IsIssuer(X509_STORE_CTX* context, X509* certificate, X509* issuer);
 
 }  // namespace platform

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "platform/anchors.h"
 #include "platform/credentials.h"
 
@@ -30,7 +32,9 @@ std::uint32_t TrustBitOf(int error) {
     }
 }
 
-// One run of the verifier, which is told to go on after every error.
+// The verifier is told to go on after every error. It follows the first issuer of the right name;
+// where that leads nowhere another may do, since a renewed authority often keeps its name, and some
+// are signed by several others.
 class Verification {
 public:
     Verification(const LibCrypto& crypto, const ChainRequest& request)
@@ -38,12 +42,19 @@ public:
           request_(request),
           leaf_(DecodeCertificate(crypto, request.leaf)),
           untrusted_(crypto.OPENSSL_sk_new_null(), crypto.OPENSSL_sk_free),
-          context_(crypto.X509_STORE_CTX_new(), crypto.X509_STORE_CTX_free) {}
+          context_(nullptr, crypto.X509_STORE_CTX_free) {}
 
     Chain Run();
+    bool IsBarred(X509* certificate, X509* issuer) const {
+        return std::ranges::find(barred_, std::pair(certificate, issuer)) != barred_.end();
+    }
 
 private:
+    static constexpr int kMaxDetours = 8;
+
     bool Prepare();
+    bool Start();
+    Chain Verify();
     bool AddCandidates(const std::vector<NativeCertificate>& candidates);
     static int OnResult(int isGood, X509_STORE_CTX* context);
     bool IsExcused(int error) const;
@@ -51,6 +62,9 @@ private:
     std::string Encode(X509* certificate) const;
     void AddNameConstraints(X509* certificate, std::vector<std::string>& list) const;
 
+    X509* At(int depth) const {
+        return static_cast<X509*>(crypto_.OPENSSL_sk_value(Built(), depth));
+    }
     const OPENSSL_STACK* Built() const {
         return reinterpret_cast<OPENSSL_STACK*>(crypto_.X509_STORE_CTX_get0_chain(context_.get()));
     }
@@ -65,6 +79,8 @@ private:
     std::unique_ptr<OPENSSL_STACK, decltype(&OPENSSL_sk_free)> untrusted_;
     std::unique_ptr<X509_STORE_CTX, decltype(&X509_STORE_CTX_free)> context_;
     std::uint32_t errors_ = 0;
+    int wrongTurn_ = 0;  // the depth of the issuer with which the latest chain went astray, or 0
+    std::vector<std::pair<X509*, X509*>> barred_;  // each a certificate and its wrong issuer
 };
 
 bool Verification::AddCandidates(const std::vector<NativeCertificate>& candidates) {
@@ -78,7 +94,6 @@ bool Verification::AddCandidates(const std::vector<NativeCertificate>& candidate
 }
 
 bool Verification::Prepare() {
-    X509_STORE_CTX* context = context_.get();
     for (const std::string_view der : request_.candidates) {
         candidates_.push_back(DecodeCertificate(crypto_, der));
     }
@@ -88,9 +103,16 @@ bool Verification::Prepare() {
         system_ = CurrentSystemTrust(crypto_);
         anchors_ = system_->anchors;
     }
-    if (leaf_ == nullptr || anchors_ == nullptr || untrusted_ == nullptr || context == nullptr ||
-        !AddCandidates(candidates_) ||
-        (system_ != nullptr && !AddCandidates(system_->candidates)) ||
+    return leaf_ != nullptr && anchors_ != nullptr && untrusted_ != nullptr &&
+           AddCandidates(candidates_) && (system_ == nullptr || AddCandidates(system_->candidates));
+}
+
+bool Verification::Start() {
+    errors_ = 0;
+    wrongTurn_ = 0;
+    context_.reset(crypto_.X509_STORE_CTX_new());
+    X509_STORE_CTX* context = context_.get();
+    if (context == nullptr ||
         crypto_.X509_STORE_CTX_init(context, anchors_.get(), leaf_.get(),
                                     reinterpret_cast<STACK_OF(X509)*>(untrusted_.get())) != 1 ||
         crypto_.X509_STORE_CTX_set_ex_data(context, 0, this) != 1) {
@@ -113,6 +135,9 @@ int Verification::OnResult(int isGood, X509_STORE_CTX* context) {
     const int error = crypto.X509_STORE_CTX_get_error(context);
     if (isGood == 0 && !self.IsExcused(error)) {
         self.errors_ |= TrustBitOf(error);
+        if (TrustBitOf(error) == kTrustBadSignature) {
+            self.wrongTurn_ = crypto.X509_STORE_CTX_get_error_depth(context) + 1;
+        }
     }
     return 1;
 }
@@ -164,9 +189,9 @@ void Verification::AddNameConstraints(X509* certificate, std::vector<std::string
     }
 }
 
-Chain Verification::Run() {
+Chain Verification::Verify() {
     Chain chain;
-    if (!Prepare()) {
+    if (!Start()) {
         return chain;
     }
     // It says yes whatever was wrong. A no means that it gave up, with checks left undone.
@@ -174,7 +199,7 @@ Chain Verification::Run() {
         errors_ |= kTrustOtherError;
     }
     for (int depth = 0; depth < Length(); depth++) {
-        auto* certificate = static_cast<X509*>(crypto_.OPENSSL_sk_value(Built(), depth));
+        X509* certificate = At(depth);
         if (depth < Length() - 1 && IsBadlySigned(certificate)) {
             errors_ |= kTrustBadSignature;
         }
@@ -183,11 +208,39 @@ Chain Verification::Run() {
         }
         chain.certificates.push_back(Encode(certificate));
     }
+    if (wrongTurn_ == 0 && (errors_ & (kTrustUntrustedRoot | kTrustNoRoot)) != 0) {
+        wrongTurn_ = Length() - 1;
+    }
     chain.trustErrors = errors_;
     return chain;
 }
 
+Chain Verification::Run() {
+    constexpr std::uint32_t kDeadEnd = kTrustBadSignature | kTrustUntrustedRoot | kTrustNoRoot;
+    if (!Prepare()) {
+        return {};
+    }
+    Chain first = Verify();
+    for (int detours = 0; wrongTurn_ > 0 && detours < kMaxDetours; detours++) {
+        barred_.emplace_back(At(wrongTurn_ - 1), At(wrongTurn_));
+        Chain other = Verify();
+        if ((other.trustErrors & kDeadEnd) == 0) {
+            return other;
+        }
+    }
+    return first;
+}
+
 }  // namespace
+
+int IsIssuer(X509_STORE_CTX* context, X509* certificate, X509* issuer) {
+    const LibCrypto& crypto = *LibCrypto::Load();
+    const auto* self = static_cast<Verification*>(crypto.X509_STORE_CTX_get_ex_data(context, 0));
+    // Whether it may sign certificates is checked, and reported, when the chain is complete.
+    const int code = crypto.X509_check_issued(issuer, certificate);
+    return (code == X509_V_OK || code == X509_V_ERR_KEYUSAGE_NO_CERTSIGN) &&
+           !self->IsBarred(certificate, issuer);
+}
 
 Chain BuildChain(const ChainRequest& request) {
     const LibCrypto* crypto = LibCrypto::Load();

@@ -70,6 +70,13 @@ for issuer, arguments in {
 make("under-direct", "direct", BANK)
 make("under-client", "client", BANK)
 
+for issuer in "old-ca", "new-ca":
+    make(issuer, None, CA, name=common_name("renewed"))
+    make(f"under-{issuer}", issuer, BANK)
+make("new-with-old", "old-ca", CA + [x509.SubjectKeyIdentifier(b"new"),
+                                     x509.AuthorityKeyIdentifier(b"old", None, None)],
+     name=common_name("renewed"), key=made["new-ca"][1])
+
 make("limited", "root", CA + [x509.NameConstraints([x509.DNSName("shop.example")], None)])
 make("within-limit", "limited", name=common_name("www.shop.example"))
 make("beyond-limit", "limited", BANK)
