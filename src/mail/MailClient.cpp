@@ -13,6 +13,7 @@
 namespace {
 
 constexpr int kDefaultTimeoutSeconds = 60;
+constexpr int kAsciiCodePage = 20127;
 constexpr std::size_t kLongestReplyLine = 1 << 20;
 constexpr std::string_view kLoginCommands[] = {"PASS", "APOP", "LOGIN", "AUTH", "AUTHENTICATE"};
 
@@ -312,7 +313,8 @@ const ByteString& MailClient::BuildHeadersString() {
 int MailClient::ConvertFromCharset(ByteString& text, std::string_view charset) const {
     const int source = CodePageOfCharset(charset);
     const auto target = static_cast<int>(platform::ResolveCodePage(GetCodePage()));
-    if (source <= 0 || source == target || text.IsEmpty()) {
+    // A text that is wrongly called ASCII would lose all its other characters.
+    if (source <= 0 || source == kAsciiCodePage || source == target || text.IsEmpty()) {
         return 0;
     }
     ByteString converted;

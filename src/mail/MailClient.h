@@ -131,7 +131,6 @@ protected:
     static CommandLine RawCommandLine(std::string_view text, std::string_view prefix = {});
     void BeginExchange() { unfinished_ = true; }
     void FinishExchange() { unfinished_ = false; }
-    bool IsExchangeFinished() const { return !unfinished_; }
     // Into Reply(), and traced.
     [[nodiscard]] int ReadReplyLine();
 

@@ -1,5 +1,6 @@
 #include "mail/pop/POP.h"
 
+#include "mime/TransferEncoding.h"
 #include "mime/headers/CodePages.h"
 #include "mime/headers/EncodedWords.h"
 #include "mime/headers/HeaderParameters.h"
@@ -56,6 +57,11 @@ int POP::FinishMessage(bool wasJis) {
 }
 
 int POP::ConvertText() {
+    const TransferEncoding encoding =
+        TransferEncodingCode(HeaderValue("Content-Transfer-Encoding"));
+    if (encoding == TransferEncoding::Base64 || encoding == TransferEncoding::QuotedPrintable) {
+        return 0;  // still ASCII, whatever the charset
+    }
     ByteString charset;
     RETURN_IF_ERROR(GetCharsetParameter(HeaderValue("Content-Type"), charset));
     return ConvertFromCharset(messageText_, charset.View());

@@ -18,6 +18,7 @@ constexpr MailProtocol kPop{.protocolError = {171, "POP protocol error. "},
                             .namesTimeouts = true,
                             .endsWhenHandlerFails = false};
 constexpr Failure kNoTimestamp{175, "APOP timestamp not found."};
+constexpr Failure kDeletionsLost{171, "The connection was lost, so no message is deleted."};
 
 // Takes the first word, and the white space around it.
 std::string_view TakeWord(std::string_view& text) {
@@ -33,6 +34,10 @@ std::int64_t TakeNumber(std::string_view& text) {
 
 int ClampToInt(std::int64_t number) {
     return static_cast<int>(std::min<std::int64_t>(number, INT_MAX));
+}
+
+bool HasStatus(const ByteString& reply) {
+    return reply.StartsWith("+") || reply.StartsWith("-");
 }
 
 bool IsChallenge(const ByteString& reply) {
@@ -74,10 +79,14 @@ int PopClient::Perform(PopAction action) {
             return Retrieve(1, false);
         case PopAction::Delete:
             mailbox_.statDone = false;
-            return Exchange(CommandLine("DELE", std::to_string(messageNumber_)));
+            RETURN_IF_ERROR(Exchange(CommandLine("DELE", std::to_string(messageNumber_))));
+            mailbox_.hasDeletions = true;
+            return 0;
         case PopAction::ResetMailbox:
             mailbox_.statDone = false;
-            return Exchange(CommandLine("RSET"));
+            RETURN_IF_ERROR(Exchange(CommandLine("RSET")));
+            mailbox_.hasDeletions = false;
+            return 0;
         case PopAction::ListSizes:
         case PopAction::ListUids:
             return List(action == PopAction::ListUids);
@@ -88,10 +97,13 @@ int PopClient::Perform(PopAction action) {
 int PopClient::SetCommand(const char* text) {
     const SecretString command{std::string_view(text)};
     return RunAction([&] {
-        const int code = Exchange(IsChallenge(Reply()) ? CommandLine(command.View(), {}, 0)
-                                                       : RawCommandLine(command.View()));
-        return command.IsEmpty() && code == kPop.protocolError.code && IsExchangeFinished() ? 0
-                                                                                            : code;
+        RETURN_IF_ERROR(SendLine(IsChallenge(Reply()) ? CommandLine(command.View(), {}, 0)
+                                                      : RawCommandLine(command.View())));
+        RETURN_IF_ERROR(ReadReplyLine());
+        FinishExchange();
+        mailbox_.isOutOfStep |= !HasStatus(Reply());
+        mailbox_.hasDeletions &= !EqualsNoCase(command.View(), "QUIT");
+        return command.IsEmpty() || Reply().StartsWith("+") ? 0 : ReportRefusal();
     });
 }
 
@@ -168,7 +180,11 @@ int PopClient::ReadSaslReply(SaslTurn& turn, std::string& challenge) {
 
 // Messages are deleted only by a QUIT that the server accepts.
 int PopClient::Quit() {
-    const int code = IsConnected() ? Exchange(CommandLine("QUIT")) : 0;
+    const bool hasDeletions = std::exchange(mailbox_.hasDeletions, false);
+    if (!IsConnected()) {
+        return hasDeletions ? ReportFailure(kDeletionsLost) : 0;
+    }
+    const int code = Exchange(CommandLine("QUIT"));
     if (code != 0) {
         KeepErrorText([this] {
             Trace(mail_events::kInformation, "Forcing disconnection from mail server.");
@@ -181,13 +197,21 @@ int PopClient::Quit() {
 // --- Commands ---
 
 int PopClient::Exchange(const CommandLine& line) {
+    if (mailbox_.isOutOfStep) {
+        BeginExchange();
+        return ReportProtocolError("Command has left a part of its answer.");
+    }
     RETURN_IF_ERROR(SendLine(line));
     return CheckReply();
 }
 
+// A line without a status is left of the answer to a command of the host. The replies behind it
+// would pass for those of later commands, and a wrong message be read, so the connection closes.
 int PopClient::CheckReply() {
     RETURN_IF_ERROR(ReadReplyLine());
-    FinishExchange();
+    if (HasStatus(Reply())) {
+        FinishExchange();
+    }
     return Reply().StartsWith("+") ? 0 : ReportRefusal();
 }
 

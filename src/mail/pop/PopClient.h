@@ -74,6 +74,8 @@ protected:
 private:
     // What is known of the mailbox on this connection.
     struct Mailbox {
+        bool hasDeletions = false;  // which QUIT would carry out
+        bool isOutOfStep = false;   // replies come late, since Command has read on in one
         bool statDone = false;
         int messageCount = 0;
         std::int64_t totalSize = 0;

@@ -27,14 +27,18 @@ TEST(PopScriptTest, OnlyTheStartOfARealLineMeansAnything) {
 }
 
 TEST(PopScriptTest, DecodesHeadersAndText) {
-    const Dialogue server =
-        Dialogue::Pop({{"RETR 1",
-                        "+OK\r\nTo: =?utf-8?Q?a=2C_b?= <a@x>,\r\n c@x\r\nCc: d@x\r\nSubject: "
-                        "=?utf-8?Q?=C3=A4?=\r\n"
-                        "Content-Type: text/plain; charset=\"iso-8859-1\"\r\n\r\n\xE4\r\n.\r\n"},
-                       {"RETR 2",
-                        "+OK\r\nSubject: =?ISO-2022-JP?B?GyRCRnxLXBsoQg==?=\r\n\r\n\x1B\x24"
-                        "BF|K\\\x1B(B\r\n.\r\n"}});
+    const Dialogue server = Dialogue::Pop(
+        {{"RETR 1",
+          "+OK\r\nTo: =?utf-8?Q?a=2C_b?= <a@x>,\r\n c@x\r\nCc: d@x\r\nSubject: "
+          "=?utf-8?Q?=C3=A4?=\r\n"
+          "Content-Type: text/plain; charset=\"iso-8859-1\"\r\n\r\n\xE4\r\n.\r\n"},
+         {"RETR 2",
+          "+OK\r\nSubject: =?ISO-2022-JP?B?GyRCRnxLXBsoQg==?=\r\n\r\n\x1B\x24"
+          "BF|K\\\x1B(B\r\n.\r\n"},
+         {"RETR 3",
+          "+OK\r\nContent-Transfer-Encoding: base64\r\n"
+          "Content-Type: text/plain; charset=utf-16\r\n\r\nQQBCAA==\r\n.\r\n"},
+         {"RETR 4", "+OK\r\nContent-Type: text/plain; charset=us-ascii\r\n\r\nä\r\n.\r\n"}});
     PopHost pop(server.Port());
     ASSERT_EQ(pop.Connect(), 0);
     ASSERT_EQ(pop.Retrieve(), "0");
@@ -42,6 +46,12 @@ TEST(PopScriptTest, DecodesHeadersAndText) {
     EXPECT_EQ(pop.List(POP_(MESSAGE_RECIPIENT_COUNT), POP_(MESSAGE_RECIPIENT_ADDRESS)),
               (Lines{"a@x", "c@x", "d@x"}));
     EXPECT_EQ(pop.Number(POP_(MESSAGE_RECIPIENT_TYPE), 2), 1);
+    pop.SetNumber(POP_(MESSAGE_NUMBER), 3);
+    ASSERT_EQ(pop.Retrieve(), "0");
+    EXPECT_EQ(pop.Message(), "QQBCAA==\r\n");
+    pop.SetNumber(POP_(MESSAGE_NUMBER), 4);
+    ASSERT_EQ(pop.Retrieve(), "0");
+    EXPECT_EQ(pop.Message(), "ä\r\n");
     pop.SetNumber(POP_(MESSAGE_NUMBER), 2);
     EXPECT_EQ(pop.Number(POP_(MESSAGE_HEADER_COUNT)), 0);
     pop.Config("CodePage=932");
@@ -105,6 +115,37 @@ TEST(PopScriptTest, FailuresAreToldAndANewConnectionAsksAgain) {
     EXPECT_EQ(pop.Outcome(pop.Connect()), "171 Line break in a command.");
     pop.SetNumber(POP_(AUTH_MECHANISM), 3);
     EXPECT_EQ(pop.Outcome(pop.Connect()), "175 APOP timestamp not found.");
+}
+
+TEST(PopScriptTest, NoReplyPassesForThatOfAnotherCommand) {
+    const Dialogue server = Dialogue::Pop({{"LIST", "+OK\r\n1 9\r\n.\r\n"},
+                                           {"USER", "+OK\r\n"},
+                                           {"PASS", "+OK\r\n"},
+                                           {"RETR", "+OK\r\n\r\nmail\r\n.\r\n"},
+                                           {"", "-ERR what\r\n"}});
+    PopHost pop(server.Port());
+    for (const int linesRead : {1, 2, 3}) {
+        ASSERT_EQ(pop.Connect(), 0);
+        EXPECT_EQ(pop.Set(POP_(COMMAND), "LIST"), 0);
+        for (int line = 1; line < linesRead; ++line) {
+            EXPECT_EQ(pop.Set(POP_(COMMAND), ""), 0);
+        }
+        EXPECT_EQ(pop.Text(POP_(LAST_REPLY)), (Lines{"+OK", "1 9", "."}[linesRead - 1]));
+        EXPECT_EQ(pop.Retrieve().substr(0, 3), "171");
+        EXPECT_FALSE(pop.IsConnected());
+    }
+}
+
+TEST(PopScriptTest, ALostConnectionDeletesNothing) {
+    const Dialogue server = Dialogue::Pop({{"DELE", "+OK\r\n<close>"}});
+    PopHost pop(server.Port());
+    ASSERT_EQ(pop.Connect(), 0);
+    ASSERT_EQ(pop.Try(POP_(DO_DELETE)), "0");
+    ASSERT_TRUE(
+        peers::WaitUntil([&] { return pop.Call(POP_(DO_DO_EVENTS)) == 0 && !pop.IsConnected(); }));
+    EXPECT_EQ(pop.Try(POP_(DO_DISCONNECT)),
+              "171 The connection was lost, so no message is deleted.");
+    EXPECT_EQ(pop.Try(POP_(DO_DISCONNECT)), "0");
 }
 
 }  // namespace
