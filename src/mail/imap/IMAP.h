@@ -226,6 +226,8 @@ private:
         std::string charset{};
         bool toFile = false;
         bool isArriving = false;
+        bool hasArrived = false;
+        bool isMissing = false;  // one of the messages
         std::optional<ImapBodyDecoder> decoder{};
         std::size_t headerLineStart = 0;
         bool IsOfHeaders() const { return kind == Kind::Headers; }
@@ -255,6 +257,7 @@ private:
     int SendWhenSelected(std::string_view command);
     int PrepareMessageSet();
     int CheckMessageSet();
+    int CheckFlags(std::string_view list);
     int SortMessageSet(bool holdsUids);
     int SendSearch(const std::string& command);
     std::string OnMessages(std::string_view command, std::string_view set) const;
@@ -289,9 +292,11 @@ private:
     int HandleUntagged(Takes takes);
     void HandleMailboxUpdate(const Untagged& response);
     int ParseSelectResponse(Untagged& response);
+    bool KeepsFlag(std::string_view flag) const;
     int ParseListResponse(Untagged& response);
     int ParseAclResponse(Untagged& response);
     void ParseSearchResponse(Untagged& response);
+    bool AnswersInfoRequest(Untagged response) const;
     int ParseFetchInfo(Untagged& response, bool raisesEvents);
     int NotifyParts();
     int AddInfoEntry(bool raisesEvents);
@@ -306,7 +311,7 @@ private:
     int FetchContent(ContentFetch fetch, const std::string& request);
     std::string BodyItem(const std::string& section) const;
     std::string WithUid(const std::string& item) const;
-    std::string ByteRange() const;
+    int FormatByteRange(std::string& range);
     int CheckLocalFileOverwrite();
     bool IsContentItem(std::string_view name) const;
     int StartLiteral();
@@ -320,6 +325,7 @@ private:
     bool ConvertsJis() const;
 
     // --- ImapSettings.cpp ---
+    void ForgetEncoding();
     int ConfigInfoResponse(const ConfigSetting& request, ByteString& reply);
     int ConfigPartHeaders(const ConfigSetting& request, ByteString& reply);
 
@@ -333,6 +339,7 @@ private:
     std::string tag_;  // of the running command, with its blank
     bool preauthenticated_ = false;
     bool selected_ = false;
+    std::string keptFlags_;  // the list of PERMANENTFLAGS; empty if the server names none
     bool sawNewMessages_ = false;
     bool sawExpunge_ = false;
     std::string capabilities_;
@@ -347,6 +354,10 @@ private:
     HeaderList headers_;
     std::vector<ImapMailboxEntry> mailboxList_;
     std::vector<ImapInfoEntry> infoList_;
+    struct {
+        std::string set;
+        bool holdsUids = false;
+    } infoRequest_;
     std::string lastFetchResponse_;
     std::int64_t longMessageSize_ = 0;
     bool expectsJis_ = false;

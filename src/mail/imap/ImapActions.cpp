@@ -7,7 +7,7 @@ namespace {
 constexpr Failure kInvalidAction{313, "Invalid Action code"};
 constexpr Failure kNotSelected{314, "Please select a mailbox first."};
 constexpr Failure kEmptyMessageSet{315, "MessageSet cannot be empty for this Action."};
-constexpr std::string_view kDeleted = "\\Deleted";
+constexpr std::string_view kDeletedList = "(\\Deleted)";
 
 std::string Argument(std::string_view text) {
     return text.empty() ? "\"\"" : std::string(text);
@@ -49,7 +49,9 @@ int IMAP::Perform(ImapAction action) {
         case ImapAction::Check:
             return SendWhenSelected("CHECK");
         case ImapAction::Expunge:
-            return SendWhenSelected("EXPUNGE");
+            RETURN_IF_ERROR(CheckSelected());
+            RETURN_IF_ERROR(CheckFlags(kDeletedList));
+            return SendTaggedCommand("EXPUNGE");
         case ImapAction::Close:
             RETURN_IF_ERROR(CheckSelected());
             selected_ = false;
@@ -73,7 +75,7 @@ int IMAP::Perform(ImapAction action) {
         case ImapAction::Move:
             return Move();
         case ImapAction::MarkDeleted:
-            return Store("+", kDeleted);
+            return Store("+", kDeletedList);
         case ImapAction::GetAcl:
             return SendMailboxCommand("GETACL", {}, Takes::Acl);
     }
@@ -97,7 +99,10 @@ int IMAP::SendMailboxCommand(std::string_view command, std::string_view argument
 }
 
 int IMAP::Select(std::string_view command) {
+    ForgetEncoding();
+    keptFlags_.clear();
     mailboxFlags.Clear();
+    uidValidity.Clear();
     messageCount = recentCount = 0;
     RETURN_IF_ERROR(SendMailboxCommand(command, {}, Takes::MailboxState));
     selected_ = true;
@@ -198,9 +203,22 @@ int IMAP::AddMessageFlags(const char* flags) {
     });
 }
 
+// In a mailbox that is read only, or without the right to delete, servers answer OK to STORE and
+// EXPUNGE and change nothing.
+int IMAP::CheckFlags(std::string_view list) {
+    for (ImapCursor flags(ImapCursor(list).Next()); const ImapValue flag = flags.Next();) {
+        if (!KeepsFlag(flag.raw)) {
+            return ReportProtocolError("The mailbox does not keep the flag ", flag.raw, ".");
+        }
+    }
+    return 0;
+}
+
 int IMAP::Store(std::string_view sign, std::string_view flags) {
-    const std::string item = std::string(sign) + "FLAGS " + FormatFlagList(flags);
+    const std::string list = FormatFlagList(flags);
+    const std::string item = std::string(sign) + "FLAGS " + list;
     RETURN_IF_ERROR(PrepareMessageSet());
+    RETURN_IF_ERROR(CheckFlags(list));
     return SendTaggedCommand(OnMessages("STORE", messageSet_) + item);
 }
 
@@ -212,6 +230,7 @@ int IMAP::Copy() {
 
 int IMAP::Move() {
     RETURN_IF_ERROR(PrepareMessageSet());
+    RETURN_IF_ERROR(CheckFlags(kDeletedList));
     const std::string set = messageSet_;
     sawNewMessages_ = sawExpunge_ = false;
     RETURN_IF_ERROR(Copy());
@@ -228,7 +247,7 @@ int IMAP::Move() {
         }
         command = "UID STORE " + uids + " ";
     }
-    return SendTaggedCommand(command + "+FLAGS " + FormatFlagList(kDeleted));
+    return SendTaggedCommand(command + "+FLAGS " + std::string(kDeletedList));
 }
 
 // --- Searching ---
@@ -265,6 +284,7 @@ int IMAP::ListFound(std::string_view set) {
         const std::string number(set.substr(0, set.find(',')));
         set.remove_prefix(std::min(number.size() + 1, set.size()));
         if (fetches) {
+            infoRequest_ = {number, ReturnsUids()};
             RETURN_IF_ERROR(SendTaggedCommand(fetch + number + items, Takes::InfoOfFound));
         } else {
             RETURN_IF_ERROR(message_.id.Assign(number));
@@ -278,6 +298,7 @@ int IMAP::ListFound(std::string_view set) {
 int IMAP::FetchMessageInfo() {
     ClearMessageInfo();
     RETURN_IF_ERROR(PrepareMessageSet());
+    infoRequest_ = {messageSet_, options_.uidMode};
     return SendTaggedCommand(
         OnMessages("FETCH", messageSet_) + Argument(EscapeImapString(BuildFetchItems())),
         Takes::Info);

@@ -10,9 +10,10 @@
 
 class ImapBodyDecoder {
 public:
-    // Encodings other than base64 and quoted-printable pass. `fromJis`: ISO-2022-JP to Shift-JIS.
+    // Encodings other than base64 and quoted-printable pass. What is wrongly called base64 fails,
+    // for little would be left of it. `fromJis`: ISO-2022-JP to Shift-JIS.
     ImapBodyDecoder(TransferEncoding encoding, bool fromJis)
-        : codec_(encoding == TransferEncoding::Base64            ? MakeBase64Decoder(false, false)
+        : codec_(encoding == TransferEncoding::Base64            ? MakeBase64Decoder(false, true)
                  : encoding == TransferEncoding::QuotedPrintable ? MakeQuotedPrintableDecoder(true)
                                                                  : nullptr),
           fromJis_(fromJis) {}

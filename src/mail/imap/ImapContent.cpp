@@ -9,6 +9,8 @@
 namespace {
 
 constexpr Failure kNoPartId{315, "A valid PartId is required for this Action."};
+constexpr Failure kMessageGone{kImapRefused, "The message or part does not exist."};
+constexpr Failure kBadByteRange{kBadArgument, "EndByte lies before StartByte."};
 constexpr std::uint64_t kAllTheRest = 4294967295;
 
 // Of "BODY[1]<0>" or "BODY[HEADER.FIELDS (To)]": what a server repeats as it was asked.
@@ -42,7 +44,8 @@ int IMAP::FetchMessageText() {
         RETURN_IF_ERROR(IsConnected() ? 0 : OpenAndLogIn());
         RETURN_IF_ERROR(IsLocalFileOpen() && options_.includesHeaders ? FetchHeaders(true) : 0);
         RETURN_IF_ERROR(PrepareMessageSet());
-        const std::string range = options_.peekMode ? ByteRange() : "";
+        std::string range;
+        RETURN_IF_ERROR(options_.peekMode ? FormatByteRange(range) : 0);
         const std::string section = range.empty() ? "TEXT" : "";
         const std::string item = options_.peekMode ? "BODY[" + section + "]" : "RFC822.TEXT";
         RETURN_IF_ERROR(
@@ -84,7 +87,9 @@ int IMAP::FetchPart(const std::string& partId) {
     }
     RETURN_IF_ERROR(fetch.toFile && options_.includesHeaders ? FetchPartHeaders(partId, true) : 0);
     RETURN_IF_ERROR(CheckMessageSet());
-    return FetchContent(std::move(fetch), BodyItem(partId) + ByteRange());
+    std::string range;
+    RETURN_IF_ERROR(FormatByteRange(range));
+    return FetchContent(std::move(fetch), BodyItem(partId) + range);
 }
 
 int IMAP::FetchMessagePartHeaders(const char* partId) {
@@ -114,7 +119,9 @@ int IMAP::FetchPartHeaders(const std::string& partId, bool toFile) {
 
 int IMAP::FetchContent(ContentFetch fetch, const std::string& request) {
     fetch_ = std::move(fetch);
-    return SendTaggedCommand(OnMessages("FETCH", messageSet_) + request, Takes::Content);
+    RETURN_IF_ERROR(SendTaggedCommand(OnMessages("FETCH", messageSet_) + request, Takes::Content));
+    // Servers answer OK for a message that somebody else has removed.
+    return fetch_.hasArrived && !fetch_.isMissing ? 0 : ReportFailure(kMessageGone);
 }
 
 std::string IMAP::BodyItem(const std::string& section) const {
@@ -125,15 +132,19 @@ std::string IMAP::WithUid(const std::string& item) const {
     return options_.alwaysReturnsUids ? "(" + item + " UID)" : item;
 }
 
-std::string IMAP::ByteRange() const {
+int IMAP::FormatByteRange(std::string& range) {
     const auto first = static_cast<std::uint64_t>(options_.startByte);
     const auto last = static_cast<std::uint64_t>(options_.endByte);
     if (first == 0 && last == 0) {
-        return {};
+        return 0;
+    }
+    if (last != 0 && last < first) {
+        return ReportFailure(kBadByteRange);
     }
     const std::uint64_t start = first == 0 ? 0 : first - 1;
-    const std::uint64_t count = last == 0 ? kAllTheRest : last - std::min(start, last);
-    return "<" + std::to_string(start) + "." + std::to_string(count) + ">";
+    const std::uint64_t count = last == 0 ? kAllTheRest : last - start;
+    range = "<" + std::to_string(start) + "." + std::to_string(count) + ">";
+    return 0;
 }
 
 int IMAP::CheckLocalFileOverwrite() {
@@ -161,6 +172,7 @@ int IMAP::StartLiteral() {
 int IMAP::TakeQuotedContent(Untagged& response) {
     for (ImapCursor pairs(response.rest.Next()); const ImapValue name = pairs.Next();) {
         const ImapValue value = pairs.Next();
+        fetch_.isMissing |= value.IsNil() && IsContentItem(name.raw);
         if (value.kind == ImapValue::Kind::Quoted && IsContentItem(name.raw)) {
             const std::string text = value.Text();
             RETURN_IF_ERROR(BeginContent());
@@ -184,7 +196,7 @@ bool IMAP::ConvertsJis() const {
 
 // Each further message of the set replaces the one before.
 int IMAP::BeginContent() {
-    fetch_.isArriving = true;
+    fetch_.isArriving = fetch_.hasArrived = true;
     if (fetch_.IsOfHeaders()) {
         headers_.Reset();
         headerText_.Clear();

@@ -1,5 +1,6 @@
 // What the untagged responses mean.
 #include <algorithm>
+#include <charconv>
 #include <climits>
 
 #include "mail/imap/IMAP.h"
@@ -18,6 +19,19 @@ bool IsFlagUpdateItem(const ImapValue& name) {
 
 bool IsBodyItem(const ImapValue& name) {
     return EqualsNoCase(name.raw.substr(0, 4), "BODY");
+}
+
+// Exact for one number or range. A list would take too long to search for each response, and "*"
+// is known to the server alone.
+bool MayName(std::string_view set, std::int64_t id) {
+    const char* const setEnd = set.data() + set.size();
+    std::int64_t first = 0;
+    const char* end = std::from_chars(set.data(), setEnd, first).ptr;
+    std::int64_t last = first;
+    if (end != setEnd && *end == ':') {
+        end = std::from_chars(end + 1, setEnd, last).ptr;
+    }
+    return end != setEnd || (std::min(first, last) <= id && id <= std::max(first, last));
 }
 
 // `stride` is 2 where a value follows each name.
@@ -79,7 +93,7 @@ int IMAP::HandleUntagged(Takes takes) {
             return 0;
         case Takes::Info:
         case Takes::InfoOfFound:
-            return ParseFetchInfo(response, true);
+            return AnswersInfoRequest(response) ? ParseFetchInfo(response, true) : 0;
         case Takes::Content:
             return keyword.Is("FETCH") ? TakeQuotedContent(response) : 0;
         default:
@@ -98,6 +112,9 @@ void IMAP::HandleMailboxUpdate(const Untagged& response) {
         recentCount = count;
     } else if (response.keyword.Is("EXPUNGE")) {
         sawExpunge_ = true;
+        if (!options_.uidMode) {
+            ForgetEncoding();
+        }
     }
 }
 
@@ -105,11 +122,23 @@ int IMAP::ParseSelectResponse(Untagged& response) {
     if (response.keyword.Is("FLAGS")) {
         return mailboxFlags.Assign(response.rest.Next().raw);
     }
-    if (response.keyword.Is("OK") && response.rest.Next().Is("[UIDVALIDITY")) {
-        const std::string_view value = response.rest.Next().raw;
-        return uidValidity.Assign(value.substr(0, value.find(']')));
+    if (!response.keyword.Is("OK")) {
+        return 0;
     }
-    return 0;
+    const ImapValue code = response.rest.Next();
+    const std::string_view value = response.rest.Next().raw;
+    if (code.Is("[PERMANENTFLAGS")) {
+        keptFlags_ = value;
+    }
+    return code.Is("[UIDVALIDITY") ? uidValidity.Assign(value.substr(0, value.find(']'))) : 0;
+}
+
+bool IMAP::KeepsFlag(std::string_view flag) const {
+    const auto isListed = [this](std::string_view wanted) {
+        return AnyItem(ImapCursor(ImapCursor(keptFlags_).Next()), 1,
+                       [wanted](const ImapValue& kept) { return kept.Is(wanted); });
+    };
+    return keptFlags_.empty() || isListed(flag) || (!flag.starts_with('\\') && isListed("\\*"));
 }
 
 std::string IMAP::EncodeMailboxName(std::string_view name) const {
@@ -156,6 +185,14 @@ void IMAP::ParseSearchResponse(Untagged& response) {
 void IMAP::ClearMessageInfo() {
     message_ = {};
     messageText.Clear();
+}
+
+// Where only flags are asked for, somebody else's change of another message looks like the answer.
+bool IMAP::AnswersInfoRequest(Untagged response) const {
+    const auto& [set, holdsUids] = infoRequest_;
+    const ImapValue id =
+        holdsUids ? ImapFindListValue(response.rest.Next(), "UID") : response.number;
+    return id && MayName(set, id.Number());
 }
 
 int IMAP::ParseFetchInfo(Untagged& response, bool raisesEvents) {

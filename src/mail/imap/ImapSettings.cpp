@@ -34,16 +34,24 @@ int IMAP::SetUidMode(bool on) {
     if (on != options_.uidMode && !IsIdle()) {
         return ReportFailure(kUidModeInUse);
     }
-    options_.uidMode = on;
+    if (on != options_.uidMode) {
+        options_.uidMode = on;
+        ForgetEncoding();
+    }
     return 0;
 }
 
 void IMAP::SetMessageSet(const char* set) {
     if (messageSet_ != set) {
         messageSet_ = set;
-        message_.contentEncoding.Clear();
-        message_.charset.Clear();
+        ForgetEncoding();
     }
+}
+
+// Whenever MessageSet may have come to name another message, whose text would be garbled.
+void IMAP::ForgetEncoding() {
+    message_.contentEncoding.Clear();
+    message_.charset.Clear();
 }
 
 int IMAP::SetHeadersString(const char* text) {

@@ -11,10 +11,11 @@ TEST(ImapScriptTest, PassesOverWhatACommandDidNotAskFor) {
     const auto amid = [](const std::string& line) {
         return kNoise + line + "\r\n" + kNoise + "$ ok\r\n";
     };
+    const std::string info = "(ENVELOPE (NIL " + Literal("x0003 OK") + ") BODY (\"a\" \"b\"))";
     const Dialogue server = Dialogue::Imap({
         {"SEARCH", amid("* SEARCH 4 7 (MODSEQ 9)")},
-        {"ENVELOPE",
-         amid("* 4 FETCH (ENVELOPE (NIL " + Literal("x0003 OK") + ") BODY (\"a\" \"b\"))")},
+        {"FETCH 4 ", amid("* 4 FETCH " + info)},
+        {"FETCH 7 ", amid("* 7 FETCH " + info)},
         {"HEADER", amid("* 1 FETCH (X " + Literal("B: 2\r\n") + " RFC822.HEADER " +
                         Literal("A: 1\r\n\r\n") + ")")},
         {"FETCH 1 RFC822.TEXT", amid("* 1 FETCH (RFC822.TEXT \"a\\\"b\" FLAGS ())")},
@@ -29,7 +30,7 @@ TEST(ImapScriptTest, PassesOverWhatACommandDidNotAskFor) {
     EXPECT_EQ(imap.FetchText(), "0");
     EXPECT_EQ(imap.Message(), "a\"b");
     imap.Set(IMAP_(MESSAGE_SET), "99");
-    EXPECT_EQ(imap.FetchText(), "0");
+    EXPECT_EQ(imap.FetchText(), "311 The message or part does not exist.");
     EXPECT_EQ(imap.Message(), "");
     imap.on[IMAP_(ON_MESSAGE_INFO)] = [&](void**) { EXPECT_EQ(imap.Call(IMAP_(DO_NOOP)), 312); };
     EXPECT_EQ(imap.Try(IMAP_(DO_SEARCH_MAILBOX), "ALL"), "0");
@@ -149,17 +150,17 @@ TEST(ImapScriptTest, AMoveDeletesOnlyWhatWasCopied) {
 
 TEST(ImapScriptTest, DecodesAndConvertsByTheStructureOfTheSameMessage) {
     const auto info = [](const std::string& charset, const std::string& encoding) {
-        return "* 1 FETCH (BODY (text plain (charset " + charset + ") NIL NIL " + encoding +
+        return " FETCH (BODY (text plain (charset " + charset + ") NIL NIL " + encoding +
                " 9))\r\n$ OK\r\n";
     };
     const auto body = [](const std::string& item, const std::string& bytes) {
         return "* 1 FETCH (" + item + " " + Literal(bytes) + ")\r\n$ OK\r\n";
     };
     const Dialogue server =
-        Dialogue::Imap({{"FETCH 1 (", info("iso-8859-1", "BASE64")},
+        Dialogue::Imap({{"FETCH 1 (", "* 1" + info("iso-8859-1", "BASE64")},
                         {"FETCH 1 BODY[1]", body("BODY[1]", "5G\r\nF\r\niYw==")},
                         {"FETCH 2 RFC", body("RFC822.TEXT", "\xE4")},
-                        {"FETCH 3 (", info("iso-2022-jp", "7bit")},
+                        {"FETCH 3 (", "* 3" + info("iso-2022-jp", "7bit")},
                         {"FETCH 3 RFC", body("RFC822.TEXT",
                                              "\x1B\x24"
                                              "BF|K\\\x1B(B")}});
@@ -179,9 +180,34 @@ TEST(ImapScriptTest, DecodesAndConvertsByTheStructureOfTheSameMessage) {
     EXPECT_EQ(imap.Message(), "\x93\xFA\x96\x7B");
 }
 
+TEST(ImapScriptTest, TheEncodingOfOneMessageIsNotThatOfTheNext) {
+    const Dialogue server = Dialogue::Imap(
+        {{"FETCH 1 (", "* 1 FETCH (BODY (text plain NIL NIL NIL BASE64 9))\r\n$ OK\r\n"},
+         {"FETCH 1 RFC", "* 1 FETCH (RFC822.TEXT " + Literal("ORDER") + ")\r\n$ OK\r\n"},
+         {"FETCH 1 BODY[1]", "* 1 FETCH (BODY[1] " + Literal("UNB+UNOC:3'") + ")\r\n$ OK\r\n"},
+         {"EXPUNGE", "* 1 EXPUNGE\r\n$ OK\r\n"}});
+    ImapHost imap(server.Port());
+    imap.SetNumber(IMAP_(AUTO_DECODE_PARTS), 1);
+    ASSERT_EQ(imap.Select(), "0");
+    const std::function<void()> changes[] = {
+        [&] { EXPECT_EQ(imap.Select(), "0"); },
+        [&] { EXPECT_EQ(imap.Try(IMAP_(DO_EXPUNGE_MAILBOX)), "0"); },
+        [&] { imap.SetNumber(IMAP_(UID_MODE), 1); }};
+    for (const auto& change : changes) {
+        EXPECT_EQ(imap.Try(IMAP_(DO_FETCH_MESSAGE_INFO)), "0");
+        change();
+        EXPECT_EQ(imap.FetchText(), "0");
+        EXPECT_EQ(imap.Message(), "ORDER");
+    }
+    // What is wrongly called base64 would shrink to a few bytes.
+    imap.SetNumber(IMAP_(UID_MODE), 0);
+    EXPECT_EQ(imap.Try(IMAP_(DO_FETCH_MESSAGE_PART), "1"), "26 Invalid character in base64 data.");
+}
+
 TEST(ImapScriptTest, LocalFileSurvivesARefusalAndKeepsWhatCame) {
     const Dialogue server =
         Dialogue::Imap({{"FETCH 1", "$ NO gone\r\n"},
+                        {"FETCH 4", "* 4 FETCH (RFC822.TEXT NIL)\r\n$ OK expunged\r\n"},
                         {"FETCH 2", "* 2 FETCH (RFC822.TEXT {99}\r\nhalf\r\n<close>"},
                         {"FETCH 3", "* 3 FETCH (RFC822.TEXT {5}\r\nwhole)\r\n$ OK\r\n"}});
     const TempFolder folder;
@@ -196,6 +222,7 @@ TEST(ImapScriptTest, LocalFileSurvivesARefusalAndKeepsWhatCame) {
     EXPECT_EQ(fetch("3", folder.At("new")), 318);
     imap.SetNumber(IMAP_(OVERWRITE), 1);
     EXPECT_EQ(fetch("1", folder.At("new")), 311);
+    EXPECT_EQ(fetch("4", folder.At("new")), 311);
     EXPECT_EQ(folder.Content("new"), "whole");
     EXPECT_EQ(fetch("2", folder.At("new")), 301);
     EXPECT_EQ(folder.Content("new"), "half\r\n");

@@ -157,6 +157,41 @@ TEST_F(MailboxTest, ActionsHitTheRightMessagesBesideASecondClient) {
     EXPECT_EQ(search("ALL"), (Lines{"d", "z", "z"}));
 }
 
+TEST_F(MailboxTest, NothingPassesForDoneThatTheServerIgnores) {
+    AppendLetters("abc");
+    ImapHost imap(Port());
+    const auto ids = [&] {
+        return imap.List(IMAP_(MESSAGE_INFO_COUNT), IMAP_(MESSAGE_INFO_MESSAGE_ID));
+    };
+    imap.Set(IMAP_(MESSAGE_SET), "3");
+    ASSERT_EQ(imap.Try(IMAP_(DO_EXAMINE_MAILBOX)), "0");
+    for (const int method :
+         {IMAP_(DO_MOVE_TO_MAILBOX), IMAP_(DO_DELETE_FROM_MAILBOX), IMAP_(DO_EXPUNGE_MAILBOX)}) {
+        EXPECT_EQ(imap.Try(method),
+                  "311 IMAP protocol error. The mailbox does not keep the flag \\Deleted.");
+    }
+    EXPECT_EQ(imap.Try(IMAP_(DO_NOOP)), "0");
+    EXPECT_EQ(imap.Number(IMAP_(MESSAGE_COUNT)), 3);
+
+    // The flags that a second client has changed come with the answer.
+    imap.Config("FetchOption=(FLAGS)");
+    for (const int uidMode : {0, 1}) {
+        imap.SetNumber(IMAP_(UID_MODE), uidMode);
+        Python("imap.select(); imap.store('1:2', '+FLAGS', 'X" + std::to_string(uidMode) + "')");
+        EXPECT_EQ(imap.Try(IMAP_(DO_FETCH_MESSAGE_INFO)), "0");
+        EXPECT_EQ(ids(), Lines{"3"});
+    }
+
+    Python("imap.select(); imap.store('3', '+FLAGS', '\\\\Deleted'); imap.expunge()");
+    const TempFolder folder;
+    imap.Set(IMAP_(LOCAL_FILE), folder.Put("old", "old content"));
+    imap.SetNumber(IMAP_(OVERWRITE), 1);
+    for (int round = 0; round < 2; ++round) {  // while it is known to this session, and later
+        EXPECT_EQ(imap.FetchText(), "311 The message or part does not exist.");
+    }
+    EXPECT_EQ(folder.Content("old"), "old content");
+}
+
 TEST_F(MailboxTest, ManagesMailboxesAndRights) {
     ImapHost imap(Port());
     Lines rights;
