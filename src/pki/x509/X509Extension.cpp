@@ -1,5 +1,6 @@
 #include "pki/x509/X509Extension.h"
 
+#include "pki/asn1/OidText.h"
 #include "pki/x509/GeneralNames.h"
 #include "runtime/lists/PackedStringList.h"
 #include "runtime/text/TextHelpers.h"
@@ -53,6 +54,9 @@ int AddExtendedKeyUsage(const ExtensionSettings& settings, ExtensionList& list) 
 
 int AddCustomExtensions(const ExtensionSettings& settings, ExtensionList& list) {
     for (const CustomExtension& custom : settings.custom) {
+        if (!IsDottedOid(custom.oid)) {
+            return kDerCannotEncode;
+        }
         DerWriter writer;
         ByteString value;
         writer.DerAppendString(custom.content);
@@ -162,6 +166,7 @@ int EncodeExtendedKeyUsageValue(std::string_view oids, ByteString& out) {
         PackedStringList pieces;
         RETURN_IF_ERROR(SplitTrimmed(ByteString(oids).Data(), ",", pieces));
         for (const std::string_view oid : pieces) {
+            writer.Fail(IsDottedOid(oid) ? 0 : kDerCannotEncode);
             writer.DerAppendOid(oid);
         }
         writer.DerWrapContents(DerTag::kSequence);

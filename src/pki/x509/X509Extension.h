@@ -38,7 +38,8 @@ int EncodeExtensions(std::span<const X509Extension> list, DerWriter& writer,
 // The bits are the first byte of the key usage: 0x80 for signatures, 0x04 for certificates.
 [[nodiscard]] int KeyUsageText(int bits, ByteString& text);
 int KeyUsageBitsFromText(std::string_view text);
-// Both give the OCTET STRING, or nothing for no bits and the empty text.
+// Both give the OCTET STRING, or nothing for no bits and the empty text. 445 for a use that is not
+// a dotted identifier.
 [[nodiscard]] int EncodeKeyUsageValue(int bits, ByteString& out);
 [[nodiscard]] int EncodeExtendedKeyUsageValue(std::string_view oids, ByteString& out);
 

@@ -14,12 +14,21 @@ TEST(X509ExtensionTest, ShowsNamesThatWereWrittenAsText) {
     EXPECT_EQ(text.View(), "ip:127.0.0.1,dirname:CN=a,rid:1.2.3,dns:a\\00b");
 }
 
-TEST(X509ExtensionTest, RefusesNamesThatCannotBeEncoded) {
-    for (const char* names : {"ip:1.2.3", "ip:host", "rid:x", "dirname:DC=a"}) {
+TEST(X509ExtensionTest, RefusesWhatCannotBeEncoded) {
+    const CustomExtension named[] = {{"basicConstraints", ""}};
+    const std::pair<ExtensionSettings, const char*> kCases[] = {
+        {{.subjectAltNames = "ip:1.2.3"}, "Failed to encode SubjectAltNames extension."},
+        {{.subjectAltNames = "ip:host"}, "Failed to encode SubjectAltNames extension."},
+        {{.subjectAltNames = "rid:x"}, "Failed to encode SubjectAltNames extension."},
+        {{.subjectAltNames = "dirname:DC=a"}, "Failed to encode SubjectAltNames extension."},
+        {{.extendedKeyUsage = "1.2.3,serverAuth"}, "Failed to encode ExtendedKeyUsage extension."},
+        {{.custom = named}, "Failed to encode Custom extension."},
+    };
+    for (const auto& [settings, text] : kCases) {
         ExtensionList list;
         ByteString error;
-        EXPECT_EQ(BuildExtensionList({.subjectAltNames = names}, list, error), 445) << names;
-        EXPECT_EQ(error.View(), "Failed to encode SubjectAltNames extension.");
+        EXPECT_EQ(BuildExtensionList(settings, list, error), 445);
+        EXPECT_EQ(error.View(), text);
     }
 }
 
