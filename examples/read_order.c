@@ -1,4 +1,5 @@
-/* Reads a purchase order with its schema, and prints what is in it and what is wrong with it. */
+/* usage: read_order [ORDER SCHEMA]
+   Reads a purchase order with its schema, and prints what is in it and what is wrong with it. */
 #include <quorveledi.h>
 #include <stdio.h>
 #include <string.h>
@@ -33,7 +34,8 @@ static int OnEvent(void* parameter, int event, int count, void* values[], int le
             printf("  loop %s\n", (char*)values[0]);
             break;
         case QUORVELEDI_X12READER_ON_SEGMENT:
-            printf("  %s\n", (char*)values[0]);
+            /* The whole segment, without the line end that may precede it. */
+            printf("  %s\n", (char*)values[3] + strspn(values[3], "\r\n"));
             break;
         case QUORVELEDI_X12READER_ON_WARNING:
             if (IsNewFinding(QUORVELEDI_TO_INT(values[2]), values[1])) {
@@ -44,16 +46,16 @@ static int OnEvent(void* parameter, int event, int count, void* values[], int le
     return 0;
 }
 
-int main(void) {
+int main(int count, char* arguments[]) {
     void* reader = QuorvelEDI_X12Reader_Create(OnEvent, NULL, NULL, 0);
-    void* schema[] = {"purchase_order.sef"};
+    const char* order = count > 2 ? arguments[1] : "purchase_order.x12";
+    void* schema[] = {count > 2 ? arguments[2] : "purchase_order.sef"};
     int lengths[1] = {0};
 
     int code = QuorvelEDI_X12Reader_Do(reader, QUORVELEDI_X12READER_DO_LOAD_SCHEMA, 1, schema,
                                        lengths, NULL);
     if (code == 0) {
-        QuorvelEDI_X12Reader_Set(reader, QUORVELEDI_X12READER_INPUT_FILE, 0, "purchase_order.x12",
-                                 0);
+        QuorvelEDI_X12Reader_Set(reader, QUORVELEDI_X12READER_INPUT_FILE, 0, order, 0);
         code = QuorvelEDI_X12Reader_Do(reader, QUORVELEDI_X12READER_DO_PARSE, 0, NULL, NULL, NULL);
     }
     /* Parse also answers 0 for a document that is cut off. */

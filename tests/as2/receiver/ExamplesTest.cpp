@@ -18,8 +18,13 @@ TEST(ExamplesTest, TheReadmeLeadsFromTwoCertificatesToAVerifiedReceipt) {
                    "PATH='" EXAMPLES "':$PATH\n" + script);
     EXPECT_EQ(result.exitCode, 0) << result.output << result.errors;
     EXPECT_PRED2(Has, result.output, "accepted: ");
-    EXPECT_EQ(folder.Content("bob/alice/Incoming/order.x12"), "ST*850*0001~\n");
-    EXPECT_PRED2(Has, result.output, "receipt verified: signed by CN=bob");
+    EXPECT_PRED2(Has, result.output, "receipt verified: signed by CN=BOB");
+
+    // The host above it, for the order that was sent.
+    const peers::Result segments =
+        peers::Run({.arguments = {EXAMPLES "/readme_host"}, .folder = folder.Path()});
+    EXPECT_EQ(segments.exitCode, 0) << segments.output;
+    EXPECT_PRED2(Has, segments.output, "BEG*00*SA*PO-10042**20260709~");
 }
 
 TEST(ExamplesTest, TheReceiverServesOnlyPartnersWhoSign) {
