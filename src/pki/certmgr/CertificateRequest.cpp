@@ -1,5 +1,6 @@
 #include "pki/certmgr/CertificateRequest.h"
 
+#include "pki/asn1/OidText.h"
 #include "pki/keyfiles/Pem.h"
 #include "pki/x509/DistinguishedName.h"
 #include "pki/x509/Signatures.h"
@@ -89,13 +90,14 @@ int BuildNameFromOidPairs(std::string_view pairs, ByteString& der) {
     writer.DerOpenConstructed();
     while (!pairs.empty()) {
         const std::size_t equals = pairs.find('=');
-        if (equals == pairs.npos) {
+        const std::string_view oid = WithoutOuterSpaces(pairs.substr(0, equals));
+        if (equals == pairs.npos || !IsDottedOid(oid)) {
             return kBadSubjectPairs;
         }
         const std::size_t end = std::min(pairs.find(',', equals), pairs.size());
         writer.DerOpenConstructed(DerTag::kSet);
         writer.DerOpenConstructed();
-        writer.DerAppendOid(WithoutOuterSpaces(pairs.substr(0, equals)));
+        writer.DerAppendOid(oid);
         writer.DerAppendBitString(WithoutOuterSpaces(pairs.substr(equals + 1, end - equals - 1)));
         writer.DerCloseConstructed();
         writer.DerCloseConstructed();

@@ -137,12 +137,16 @@ int AppendSubjectAltNames(std::string_view text, DerWriter& writer) {
     writer.DerAppendOid(Oid::kSubjectAltName);
     writer.DerOpenConstructed(DerTag::kOctetString);
     writer.DerOpenConstructed();
+    bool hasName = false;
     while (!text.empty()) {
         const std::string_view item = TakeItem(text);
         if (const NameKind* kind = KindOfItem(item)) {
             kind->write(item.substr(kind->prefix.size()), kind->number, writer);
+            hasName = true;
         }
     }
+    // An empty list is not allowed (RFC 5280), and whoever forgot the prefixes should hear of it.
+    writer.Fail(hasName ? 0 : kDerCannotEncode);
     writer.DerCloseConstructed();
     writer.DerCloseConstructed();
     return writer.DerCloseConstructed();

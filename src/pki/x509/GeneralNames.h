@@ -8,6 +8,7 @@
 [[nodiscard]] int GeneralNamesToText(std::string_view der, ByteString& text, bool withPrefixes);
 
 // Write the whole extension from items that start with "email:", "uri:", "dns:", "rid:", "ip:" or
-// "dirname:"; other items are passed over. 445 for an item that is not what its prefix says.
+// "dirname:"; other items are passed over. 445 for an item that is not what its prefix says, and
+// when no name is left.
 int AppendSubjectAltNames(std::string_view text, DerWriter& writer);
 [[nodiscard]] int EncodeSubjectAltNames(std::string_view text, ByteString& out);

@@ -63,8 +63,13 @@ TEST_F(IssuingTest, ARequestIsForTheKeyOfItsName) {
     host_.Config("CSRSubjectHex=322e352e342e333d616263");
     ASSERT_EQ(host_.Do(METHOD(GENERATE_CSR), {"CN=Unused", ""}), 0);
     EXPECT_TRUE(Contains(Tool({"openssl", "asn1parse", "-dump"}, host_.result), "00 61 62 63"));
-    host_.Config("CSRSubjectHex=61");
-    EXPECT_EQ(host_.Do(METHOD(GENERATE_CSR), {"CN=Unused", ""}), 285);
+    for (const char* pairs : {"61", "434e3d61"}) {  // "a" and "CN=a"
+        host_.Config(std::string("CSRSubjectHex=") + pairs);
+        EXPECT_EQ(host_.Do(METHOD(GENERATE_CSR), {"CN=Unused", ""}), 285);
+    }
+    host_.Config("CSRSubjectHex=");
+    host_.Config("RequestSubjectAltNames=a.example");  // without "dns:" it would be no name
+    EXPECT_EQ(host_.Do(METHOD(GENERATE_CSR), {"CN=Own", ""}), 445);
 }
 
 TEST_F(IssuingTest, SignsTheRequestsOfOthers) {

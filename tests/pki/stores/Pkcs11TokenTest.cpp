@@ -168,6 +168,53 @@ TEST_F(Pkcs11TokenTest, AModuleOfTheHostStaysInitialised) {
     platform::CloseLibrary(library);
 }
 
+// The module's own function list, with another function in one place.
+class ChangedModule {
+public:
+    explicit ChangedModule(void* function, int place)
+        : library_(platform::OpenLibrary(SoftToken::ModulePath().c_str())) {
+        pkcs11::FunctionList* list = nullptr;
+        const auto getList = reinterpret_cast<pkcs11::Result (*)(pkcs11::FunctionList**)>(
+            platform::FindSymbol(library_, "C_GetFunctionList"));
+        EXPECT_EQ(getList(&list), pkcs11::kOk);
+        function_ = &list->functions[place];
+        original = std::exchange(*function_, function);
+    }
+    ~ChangedModule() {
+        *function_ = original;
+        platform::CloseLibrary(library_);
+    }
+    static inline void* original = nullptr;
+
+private:
+    void* library_;
+    void** function_;
+};
+
+TEST_F(Pkcs11TokenTest, AnAttributeThatIsNotThereHidesNoKey) {
+    static pkcs11::AttributeType missing;
+    const auto getValue = +[](pkcs11::Handle session, pkcs11::Handle object,
+                              pkcs11::Attribute* attribute, pkcs11::Ulong count) {
+        if (attribute->type == missing) {
+            attribute->length = pkcs11::kNoValue;
+            return pkcs11::kAttributeTypeInvalid;
+        }
+        return reinterpret_cast<decltype(pkcs11::Functions::C_GetAttributeValue.call)>(
+            ChangedModule::original)(session, object, attribute, count);
+    };
+    const ChangedModule module(reinterpret_cast<void*>(getValue), 24);
+    using enum pkcs11::AttributeType;
+    const std::pair<pkcs11::AttributeType, std::size_t> cases[] = {
+        {Label, 2}, {Value, 2}, {EcPoint, 1}};  // without its point, only the curve's key is lost
+    for (const auto& [type, count] : cases) {
+        missing = type;
+        Pkcs11Token token;
+        EXPECT_EQ(token.Enumerate(SoftToken::ModulePath(), SoftToken::kPin), 0)
+            << token.LastErrorText();
+        EXPECT_EQ(token.Results().size(), count);
+    }
+}
+
 TEST_F(Pkcs11TokenTest, MakesUsesAndDeletesAPair) {
     using pkcs11::kRsaPkcs;
     Pkcs11Token token;

@@ -11,7 +11,8 @@ using Handle = Ulong;  // of a slot, a session or an object; 0 is no object
 
 inline constexpr Ulong kNoValue = ~Ulong{0};
 
-inline constexpr Result kOk = 0, kCantLock = 0xA, kSignatureInvalid = 0xC0,
+inline constexpr Result kOk = 0, kCantLock = 0xA, kAttributeSensitive = 0x11,
+                        kAttributeTypeInvalid = 0x12, kSignatureInvalid = 0xC0,
                         kSignatureLengthRange = 0xC1, kUserAlreadyLoggedIn = 0x100,
                         kAlreadyInitialized = 0x191;
 

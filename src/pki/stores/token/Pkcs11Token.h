@@ -84,6 +84,8 @@ private:
     int FindObjects(pkcs11::Ulong objectClass, std::optional<std::string_view> id,
                     std::vector<Handle>& objects);
     int FindById(pkcs11::Ulong objectClass, std::string_view id, Handle& object);
+    int ReadAttribute(Handle object, pkcs11::Attribute& attribute);
+    // Empty, or kNoValue, when the object has none to show.
     int GetAttribute(Handle object, pkcs11::AttributeType type, std::string& value);
     int GetAttribute(Handle object, pkcs11::AttributeType type, pkcs11::Ulong& value);
     int ReadPublicKeyPem(Handle object, std::string& pem);

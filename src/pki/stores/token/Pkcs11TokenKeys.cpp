@@ -64,16 +64,26 @@ int Pkcs11Token::FindById(Ulong objectClass, std::string_view id, Handle& object
     return 0;
 }
 
+// That an object lacks an attribute, or keeps it secret, is an answer and no failure.
+int Pkcs11Token::ReadAttribute(Handle object, Attribute& attribute) {
+    const Result result = module_.C_GetAttributeValue.call(*session_, object, &attribute, 1);
+    if (result == kAttributeSensitive || result == kAttributeTypeInvalid) {
+        attribute.length = kNoValue;
+        return 0;
+    }
+    return CheckRv(result, module_.C_GetAttributeValue.name);
+}
+
 int Pkcs11Token::GetAttribute(Handle object, AttributeType type, std::string& value) {
     Attribute attribute{type};
     value.clear();
-    RETURN_IF_ERROR(Call(module_.C_GetAttributeValue, *session_, object, &attribute, 1));
+    RETURN_IF_ERROR(ReadAttribute(object, attribute));
     if (attribute.length == kNoValue || attribute.length == 0) {
         return 0;
     }
     value.resize(attribute.length);
     attribute.value = value.data();
-    RETURN_IF_ERROR(Call(module_.C_GetAttributeValue, *session_, object, &attribute, 1));
+    RETURN_IF_ERROR(ReadAttribute(object, attribute));
     value.resize(attribute.length <= value.size() ? attribute.length : 0);
     return 0;
 }
@@ -114,12 +124,12 @@ int Pkcs11Token::FindKeyPair(KeyPair& pair) {
     RETURN_IF_ERROR(FindById(kPublicKeyClass, pair.id, pair.publicKey));
     RETURN_IF_ERROR(FindById(kPrivateKeyClass, pair.id, pair.privateKey));
     RETURN_IF_ERROR(FindById(kCertificateClass, pair.id, certificate));
-    if (certificate == 0) {
-        return pair.publicKey == 0 ? 0 : ReadPublicKeyPem(pair.publicKey, pair.pem);
-    }
     std::string der;
     ByteString pem;
-    RETURN_IF_ERROR(GetAttribute(certificate, AttributeType::Value, der));
+    RETURN_IF_ERROR(certificate == 0 ? 0 : GetAttribute(certificate, AttributeType::Value, der));
+    if (der.empty()) {  // some tokens hold only the address of a certificate
+        return pair.publicKey == 0 ? 0 : ReadPublicKeyPem(pair.publicKey, pair.pem);
+    }
     RETURN_IF_ERROR(WritePem(der, "CERTIFICATE", pem));
     pair.pem = pem.View();
     return 0;
@@ -176,6 +186,9 @@ int Pkcs11Token::CreateKeyStore(Handle object) {
     std::string modulus, exponent;
     RETURN_IF_ERROR(GetAttribute(object, AttributeType::Modulus, modulus));
     RETURN_IF_ERROR(GetAttribute(object, AttributeType::PublicExponent, exponent));
+    if (modulus.empty()) {  // a curve's
+        return CheckRv(kAttributeTypeInvalid, module_.C_GetAttributeValue.name);
+    }
     pair.id = keyId_;
     pair.pem = RsaPublicKeyPem(modulus, exponent);
     pair.publicKey = pair.privateKey = object;
