@@ -102,7 +102,7 @@ std::string HttpUrl::Authority(int impliedPort) const {
 
 std::string HttpUrl::Target() const {
     std::string target;
-    for (const char c : path) {
+    for (const char c : std::string_view(path).substr(0, path.find('#'))) {
         if (IsBlankOrControl(c)) {
             target += FormatText("%%%02X", static_cast<unsigned>(c));
         } else {

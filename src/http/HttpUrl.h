@@ -22,7 +22,8 @@ struct HttpUrl {
     // The host, an IPv6 address in brackets and without its zone; then the port, unless it is the
     // one that is given.
     std::string Authority(int impliedPort) const;
-    // The path with its blanks and control bytes percent-encoded.
+    // The path with its blanks and control bytes percent-encoded, and without a fragment: Apache
+    // refuses that.
     std::string Target() const;
     // Scheme, authority and target.
     std::string AbsoluteTarget() const;

@@ -21,6 +21,7 @@ TEST(HttpUrlTest, TakesUrlsAndRedirectsApart) {
         {"next?t=1:2", true, "https://old:8443/a/next?t=1:2"},
         {"//new/p", true, "https://new/p"},
         {"http://new", true, "http://new/"},
+        {"d?e#part", true, "https://old:8443/a/d?e"},
     };
     for (const auto& c : kCases) {
         const ParsedUrl parsed = ParseUrl(c.text, current, c.isRedirect);
