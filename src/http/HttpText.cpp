@@ -10,8 +10,7 @@
 namespace {
 
 bool IsAuthorizationHeader(std::string_view name) {
-    return EqualsNoCase(Trimmed(name), "Authorization") ||
-           EqualsNoCase(Trimmed(name), "Proxy-Authorization");
+    return EqualsNoCase(name, "Authorization") || EqualsNoCase(name, "Proxy-Authorization");
 }
 
 // Calls `visit(name, line, whole)` for each line: `whole` has its line end, and a line that
@@ -68,7 +67,8 @@ HeaderLine SplitHttpHeader(std::string_view line) {
         quoted ^= line[i] == '"';
         if (line[i] == ':' && !quoted) {
             const std::size_t value = std::min(line.find_first_not_of(" \t", i + 1), line.size());
-            return {line.substr(0, i), line.substr(value)};
+            // Some servers leave a blank before the colon too.
+            return {Trimmed(line.substr(0, i)), line.substr(value)};
         }
     }
     return {line, {}};
@@ -100,7 +100,7 @@ void NormalizeHeaderBlockEnd(std::string& lines) {
 std::string WithoutHeader(std::string_view lines, std::string_view unwanted) {
     std::string kept;
     ForEachHeaderLine(lines, [&](std::string_view name, std::string_view, std::string_view whole) {
-        if (!EqualsNoCase(Trimmed(name), unwanted)) {
+        if (!EqualsNoCase(name, unwanted)) {
             kept += whole;
         }
     });

@@ -19,7 +19,7 @@ struct HeaderLine {
     std::string_view name;  // empty in a line that continues the one before it
     std::string_view value;
 };
-// Cuts at the first colon outside double quotes, and drops the blanks before the value.
+// Cuts at the first colon outside double quotes, and drops the blanks around it.
 HeaderLine SplitHttpHeader(std::string_view line);
 
 // No CR, LF or NUL.

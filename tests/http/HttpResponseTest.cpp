@@ -38,6 +38,8 @@ TEST(HttpResponseTest, ParserReadsWholeAndByteByByte) {
          "<interim>HTTP/1.0|204|No Content[A=b][=c]<body><end>"},
         {Reply("200 OK", "Content-Length: 2\r\nL: " + longValue + "\r\n", "ab") + "c",
          "HTTP/1.1|200|OK[Content-Length=2][L=" + longValue + "][Content-Length=2]<body>ab<end>+"},
+        {"HTTP/1.1 200 OK\r\nContent-Length : 2\r\n\r\nab",
+         "HTTP/1.1|200|OK[Content-Length=2]<body>ab<end>"},
         {kChunked + "A;x=y\r\n1234\r\n7890\r\n0\r\nT: v\r\n\r\n",
          chunkedHead + "1234\r\n7890<end>"},
         {"HTTP/1.1 304 Same\r\nContent-Length: 9\r\n\r\n",
