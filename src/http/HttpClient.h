@@ -183,6 +183,7 @@ private:
         Pending pending = Pending::Nothing;
         bool mustSendBody = false;  // the empty request was answered with success
         bool holdsBodyBack = false;
+        bool hasSentBody = false;  // with the last request
         HostStream* stream = nullptr;
         int failure = 0;  // the first one
         std::string failureText{};
@@ -226,6 +227,7 @@ private:
     int SendRequest();
     int RunOnWorker();
     int FinishRequest(bool& repeats);
+    bool BecomesGet() const;
     Sequel ChooseSequel() const;
     int ReportStatus();
 
@@ -274,7 +276,7 @@ private:
     int NegotiateHttp2();
     int SendHttp2Output(MaskedCopy masked = {});
     bool TakeIdleBytes(std::string_view bytes);
-    bool CanReuseConnection() const;
+    bool CanReuseConnection();
 
     // HttpClientSettings.cpp
     template <auto kGetter, auto kSetter>

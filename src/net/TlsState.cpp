@@ -93,11 +93,15 @@ int TlsState::AcquireCredentials(TlsRole role, const TlsSettings& settings, Refu
 }
 
 void TlsState::AdoptTrust(const TlsSettings& settings) {
-    Trust trust{settings.caCerts, settings.acceptedCertificate, settings.securityFlags};
+    Trust trust = TrustOf(settings);
     if (trust != trust_) {
         trust_ = std::move(trust);
         session_.reset();
     }
+}
+
+bool TlsState::IsUnchanged(CertStore& selection, const TlsSettings& settings) const {
+    return selection.GetPlatformCertificate() == selected_ && TrustOf(settings) == trust_;
 }
 
 // A session would carry the old identity and the old choice of suite into the next connection.

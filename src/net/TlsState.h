@@ -38,6 +38,8 @@ public:
     // A client's session goes when it was made under other rules of trust: our own engine resumes
     // without a check.
     void AdoptTrust(const TlsSettings& settings);
+    // Whether the last connection was made with this identity and under these rules of trust.
+    bool IsUnchanged(CertStore& selection, const TlsSettings& settings) const;
     // After those.
     std::unique_ptr<TlsChannel> CreateChannel(TlsCallbackAdapter& adapter,
                                               const ChannelSetup& setup) const;
@@ -58,6 +60,9 @@ private:
 
         bool operator==(const Trust&) const = default;
     };
+    static Trust TrustOf(const TlsSettings& settings) {
+        return {settings.caCerts, settings.acceptedCertificate, settings.securityFlags};
+    }
 
     void Replace(TlsIdentityPtr identity, SspiCredentialsPtr credentials);
     std::string_view ServerName(std::string_view remoteHost) const {

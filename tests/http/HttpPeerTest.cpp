@@ -3,6 +3,7 @@
 #include "peers/Apache.h"
 #include "peers/Kdc.h"
 #include "peers/Nginx.h"
+#include "pki/stores/CertStore.h"
 
 namespace {
 
@@ -126,6 +127,19 @@ TEST_F(NginxTest, Http2FallsBackOrFails) {
     client.Set("HTTPVersion=1.1");
     EXPECT_EQ(client.Run(HttpAction::Get, Url(Http2, "/echo")), "0");
     EXPECT_EQ(client.Response().version, "HTTP/1.1");
+}
+
+// Else the old certificate would speak for us, or a server go unchecked.
+TEST_F(NginxTest, KeptConnectionGoesWithItsCertificateRules) {
+    TestClient client;
+    client.Set("KeepAlive=True");
+    const std::string url = Url(TlsOnly, "/echo"), first = client.Fetch(HttpAction::Get, url);
+    EXPECT_EQ(client.Fetch(HttpAction::Get, url), first);
+    client.Set("SSLSecurityFlags=0x80000000");
+    const std::string second = client.Fetch(HttpAction::Get, url);
+    EXPECT_NE(second, first);
+    ASSERT_EQ(client.Certificates().Load(kKeys + "rsa.pem", "", "*", StoreType::PemFile), 0);
+    EXPECT_NE(client.Fetch(HttpAction::Get, url), second);
 }
 
 TEST_F(NginxTest, InterruptFromEachEventOfHttp2) {

@@ -1,6 +1,7 @@
 // The choice between the versions, and what an HTTP/2 connection needs between two requests.
 #include "http/Http1Exchange.h"
 #include "http/http2/Http2Exchange.h"
+#include "net/TlsState.h"
 
 namespace {
 
@@ -61,8 +62,10 @@ bool HttpClient::TakeIdleBytes(std::string_view bytes) {
 }
 
 // After a 101 delivery is held: the connection speaks something else. Each request logs in anew,
-// which Apache refuses on a connection that has finished a login with NTLM.
-bool HttpClient::CanReuseConnection() const {
+// which Apache refuses on a connection that has finished a login with NTLM. Under TLS the host may
+// have chosen another certificate since, or other rules for the server's.
+bool HttpClient::CanReuseConnection() {
     return IsConnected() && GetAcceptData() && (!connectionHasLogin_ || server_.hasRetried) &&
+           (GetTlsChannel() == nullptr || GetTlsState().IsUnchanged(Certificates(), Tls())) &&
            (http2_ == nullptr || http2_->IsReusable());
 }
