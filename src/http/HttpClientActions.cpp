@@ -278,6 +278,7 @@ int HttpClient::SendRequest() {
 
 int HttpClient::FinishRequest(bool& repeats) {
     RETURN_IF_ERROR(exchange_->WaitForResponse());
+    action_->hasSentBody = exchange_->IsSent();
     const bool isReusable = exchange_->Finish();
     exchange_.reset();
     if (!isReusable || !options_.keepAlive) {
@@ -313,10 +314,17 @@ int HttpClient::FinishRequest(bool& repeats) {
     return succeeded ? 0 : ReportStatus();
 }
 
+bool HttpClient::BecomesGet() const {
+    const int status = response_.statusCode;
+    return action_->kind == HttpAction::Post &&
+           (status == 303 || (status == 302 && options_.getOn302Redirect));
+}
+
 HttpClient::Sequel HttpClient::ChooseSequel() const {
     const int status = response_.statusCode;
+    const bool owesBody = action_->holdsBodyBack && body_.Length() > 0;
     if (response_.IsSuccess() || status == 101) {
-        return action_->holdsBodyBack && body_.Length() > 0 ? Sequel::Body : Sequel::None;
+        return owesBody ? Sequel::Body : Sequel::None;
     }
     if (status == 401 && server_.CanRetry()) {
         return Sequel::ServerLogin;
@@ -330,7 +338,10 @@ HttpClient::Sequel HttpClient::ChooseSequel() const {
     const bool follows =
         mode == RedirectMode::Always || (mode != RedirectMode::Never && isPlainAction);
     const bool moves = status >= 300 && status <= 399 && status != 304 && status != 305;
-    return follows && moves ? Sequel::Redirect : Sequel::None;
+    if (!follows || !moves) {
+        return Sequel::None;
+    }
+    return owesBody && BecomesGet() ? Sequel::Body : Sequel::Redirect;
 }
 
 int HttpClient::ReportStatus() {

@@ -109,14 +109,14 @@ int HttpClient::FollowRedirect() {
     --redirectsLeft_;
     FireRedirect(location.c_str(), accept);
     RETURN_IF_ERROR(CheckAction());
-    if (!accept) {
+    // A GET has no body, so what the server has not taken of ours would be lost for good.
+    const bool losesBody = BecomesGet() && !action_->hasSentBody;
+    if (!accept || losesBody) {
         return ReportStatus();
     }
     Observe(HttpStep::Redirecting);
 
-    const int status = response_.statusCode;
-    if (action_->kind == HttpAction::Post &&
-        (status == 303 || (status == 302 && options_.getOn302Redirect))) {
+    if (BecomesGet()) {
         action_->kind = HttpAction::Get;
         ReleaseBody();
         request_.postStream = nullptr;

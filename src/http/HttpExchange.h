@@ -32,6 +32,8 @@ public:
     // `byPeer`: behind its last byte.
     void OnClosed(int code, bool byPeer);
 
+    // Whether the request went out whole.
+    bool IsSent() const { return isSent_; }
     bool IsOver() const { return isComplete_ || HasFailed(); }
     bool IsReceiving() const { return isReceiving_; }
 

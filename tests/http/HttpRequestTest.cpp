@@ -114,12 +114,16 @@ TEST(HttpRequestTest, EarlyReplyIsEvaluatedOnceAfterTheUpload) {
         {early + Reply("413 Too Large"), "151 HTTP protocol error. 413 Too Large.", false},
         {early + Reply("413 Too Large") + close, "151 HTTP protocol error. 413 Too Large.", false},
         {early + kOk + close, "100", false},  // some socket error: the body did not go out
+        // The GET that it asks for would succeed without the body.
+        {early + Reply("303 See Other", "Location: /b\r\n"),
+         "151 HTTP protocol error. 303 See Other.", false},
     };
     for (const auto& c : kCases) {
         SCOPED_TRACE(c.reply);
         ReplyServer server({c.reply});
         TestClient client;
         client.Set("KeepAlive=True");
+        client.Set("FollowRedirects=1");
         ASSERT_EQ(client.SetPostData(std::string(kHuge, 'b')), 0);
         EXPECT_EQ(client.Run(HttpAction::Post, server.Url()).substr(0, c.result.size()), c.result);
         ASSERT_EQ(client.IsConnected(), c.sendsAll);
@@ -128,16 +132,19 @@ TEST(HttpRequestTest, EarlyReplyIsEvaluatedOnceAfterTheUpload) {
 }
 
 TEST(HttpRequestTest, HeldBackBodyFollowsAnUnexpectedSuccess) {
-    ReplyServer server({Reply("200 OK", "", "for nothing"), kOk});
-    TestClient client;
-    client.SetAuthScheme(1);
-    MemoryStream output;
-    client.Request().outputStream = &output;
-    ASSERT_EQ(client.SetPostData("payload"), 0);
-    EXPECT_EQ(client.Run(HttpAction::Post, server.Url()), "0");
-    EXPECT_TRUE(server.Request(0).ends_with("Content-Length: 0\r\n\r\n"));
-    EXPECT_EQ(BodyOf(server.Request(1)), "payload");
-    EXPECT_EQ(output.bytes, "fine");
+    for (const char* status : {"200 OK", "303 See Other"}) {
+        ReplyServer server({Reply(status, "Location: /done\r\n", "for nothing"), kOk});
+        TestClient client;
+        client.Set("FollowRedirects=1");
+        client.SetAuthScheme(1);
+        MemoryStream output;
+        client.Request().outputStream = &output;
+        ASSERT_EQ(client.SetPostData("payload"), 0);
+        EXPECT_EQ(client.Run(HttpAction::Post, server.Url()), "0");
+        EXPECT_TRUE(server.Request(0).ends_with("Content-Length: 0\r\n\r\n"));
+        EXPECT_EQ(BodyOf(server.Request(1)), "payload");
+        EXPECT_EQ(output.bytes, "fine");
+    }
 }
 
 TEST(HttpRequestTest, StreamIsRewoundForARedirectOrTheActionFails) {
