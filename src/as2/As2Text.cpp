@@ -54,10 +54,13 @@ std::string_view WithoutAngleBrackets(std::string_view id) {
 
 std::string MediaTypeOf(std::string_view headers) {
     HeaderField field;
-    std::string type(FindHeaderField(headers, "Content-Type", field) ? Trimmed(field.mainValue)
-                                                                     : "");
-    std::ranges::transform(type, type.begin(), ToLowerAscii);
-    return type;
+    ByteString type;
+    if (FindHeaderField(headers, "Content-Type", field) &&
+        StripComments(field.mainValue, type) != 0) {
+        throw std::bad_alloc();  // an empty text must not pass for the type
+    }
+    type.ToLower();
+    return std::string(type.View());
 }
 
 std::string WithEmptyLine(std::string_view headers) {

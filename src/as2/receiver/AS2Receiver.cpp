@@ -146,8 +146,8 @@ int AS2Receiver::ExtractRequestFields() {
     request_.as2Version = headers_.Get(kAs2VersionHeader);
     request_.deliveryOption = headers_.Get("Receipt-delivery-option");
     const std::string_view asked = headers_.Get("Disposition-Notification-Options");
-    request_.requestedProtocol = ExtractOptionValue(asked, "signed-receipt-protocol=");
-    request_.requestedMicAlgorithms = ExtractOptionValue(asked, "signed-receipt-micalg=");
+    request_.requestedProtocol = ExtractOptionValue(asked, "signed-receipt-protocol");
+    request_.requestedMicAlgorithms = ExtractOptionValue(asked, "signed-receipt-micalg");
     return 0;
 }
 

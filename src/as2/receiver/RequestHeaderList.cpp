@@ -68,12 +68,12 @@ std::string_view RequestHeaderList::Get(std::string_view name) const {
     return found == headers_.end() ? std::string_view() : found->value;
 }
 
-std::string ExtractOptionValue(std::string_view options, std::string_view lowerCaseKey) {
+std::string ExtractOptionValue(std::string_view options, std::string_view lowerCaseName) {
     const std::string text = LowerCased(options);
-    const std::size_t key = text.find(lowerCaseKey);
-    if (key == std::string::npos) {
-        return {};
-    }
-    const std::size_t start = key + lowerCaseKey.size();
-    return text.substr(start, text.find_first_of(";\r", start) - start);
+    const std::size_t name = text.find(lowerCaseName);
+    const std::size_t equals =
+        name == text.npos ? name : text.find_first_not_of(" \t", name + lowerCaseName.size());
+    return equals == text.npos || text[equals] != '='
+               ? std::string()
+               : text.substr(equals + 1, text.find_first_of(";\r", equals) - equals - 1);
 }

@@ -31,5 +31,5 @@ private:
     std::string text_;
 };
 
-// What follows the key up to the next ";" or CR, in lower case; empty without the key.
-std::string ExtractOptionValue(std::string_view options, std::string_view lowerCaseKey);
+// What follows "name =" up to the next ";" or CR, in lower case; empty without that.
+std::string ExtractOptionValue(std::string_view options, std::string_view lowerCaseName);

@@ -64,6 +64,8 @@ bool RestartFile::OpenAt(std::int64_t offset, File& file) const {
         return false;
     }
     if (offset == 0) {
+        // Another request may still be reading the old one, and would take our bytes for its own.
+        (void)DeleteFileByName(path_, codePage_);
         return file.CreatePrivate(path.View()) == 0;
     }
     return file.OpenRewrite(path.View()) == 0 && offset <= file.GetSize() &&

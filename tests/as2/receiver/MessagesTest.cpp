@@ -130,8 +130,8 @@ TEST(MessagesTest, TheParsedContentTypeDecides) {
               0);
     // Once stored encrypted.
     const std::string encrypted = partner::Make(kOrder, {"layers=encrypt"}).Whole();
-    for (const char* type :
-         {"application/x-pkcs7-mime; smime-type=enveloped-data", "application/pkcs7-mime"}) {
+    for (const char* type : {"application/x-pkcs7-mime; smime-type=enveloped-data",
+                             "application/pkcs7-mime (no kind)"}) {
         EXPECT_EQ(receiver.Process("content-type: " + std::string(type) + "\r\n" + encrypted), 0);
     }
     EXPECT_EQ(receiver.Stored(), (Files{{"order.edi", kOrder},

@@ -32,7 +32,7 @@ TEST(RequestsTest, TheFieldsComeFromTheHeaders) {
         "AS2-Version: 1.1\r\nMessage-Id: <1@a>\r\nDisposition-Notification-To: a@b\r\n"
         "Receipt-Delivery-Option: http://a/B\r\n"
         "Disposition-Notification-Options: signed-receipt-protocol=optional, "
-        "pkcs7-signature;\r\n signed-receipt-micalg=optional, SHA-256, sha1\r\n\r\n");
+        "pkcs7-signature;\r\n signed-receipt-micalg = optional, SHA-256, sha1\r\n\r\n");
     ASSERT_EQ(receiver.Call(RECEIVER(DO_READ_REQUEST)), 0);
     std::string fields;
     for (const int id : {RECEIVER(AS2_FROM), RECEIVER(AS2_TO), RECEIVER(MESSAGE_ID),
@@ -42,7 +42,7 @@ TEST(RequestsTest, TheFieldsComeFromTheHeaders) {
     EXPECT_EQ(fields, "A \"B\"|u\\s|<1@a>|a@b|http://a/B|");
     EXPECT_EQ(receiver.Config("AS2VersionIncoming"), "1.1");
     EXPECT_EQ(receiver.Config("RequestedSignatureProtocol"), "optional, pkcs7-signature");
-    EXPECT_EQ(receiver.Config("RequestedMICAlgorithms"), "optional, sha-256, sha1");
+    EXPECT_EQ(receiver.Config("RequestedMICAlgorithms"), " optional, sha-256, sha1");
     EXPECT_EQ(receiver.Number(RECEIVER(REQUEST_HEADER_COUNT)), 7);
     EXPECT_EQ(receiver.Status(), 0x8000);
 }

@@ -220,6 +220,20 @@ TEST(StoringTest, PiecesAreJoinedWithoutHolesOrOldTails) {
     EXPECT_EQ(receiver.Config("RequestFile"), "");
 }
 
+TEST(StoringTest, ANewPostLeavesTheFileThatAnotherRequestStillReads) {
+    ReceiverHost slow, quick;
+    slow.Set(RECEIVER(RESTART_DIRECTORY), slow.folder.At("restart"));
+    quick.Set(RECEIVER(RESTART_DIRECTORY), slow.folder.At("restart"));
+    slow.handler = [&](int event, void**) {
+        return event == RECEIVER(ON_EDI_DATA_INFO)
+                   ? quick.Process(PlainRequest("quick", "Etag: e\r\n", "<2>"))
+                   : 0;
+    };
+    EXPECT_EQ(slow.Process(PlainRequest("slow", "Etag: e\r\n")), 0);
+    EXPECT_EQ(slow.Stored(), (Files{{"order.edi", "slow"}}));
+    EXPECT_EQ(quick.Stored(), (Files{{"order.edi", "quick"}}));
+}
+
 TEST(StoringTest, AProtectedPostResumesInANewInstance) {
     const partner::Message whole =
         partner::Make(std::string(100'000, 'x'), {"layers=sign,encrypt"});
