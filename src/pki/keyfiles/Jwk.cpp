@@ -143,7 +143,9 @@ int ReadDocument(JsonParser& parser, std::string_view text, KeyMaterial& key) {
         RETURN_IF_ERROR(ReadMember(*node, text, key));
     }
     RETURN_IF_ERROR(IsUsable(key) ? 0 : kKeyFileRefused);
-    return NormaliseParts(key);
+    RETURN_IF_ERROR(NormaliseParts(key));
+    const EcKeyParts& curveKey = key.kind == Kind::PrimeCurve ? key.ec : key.okp;
+    return key.IsEllipticCurve() && !curveKey.Check(true) ? kKeyFileRefused : 0;
 }
 
 // --- Writing ---

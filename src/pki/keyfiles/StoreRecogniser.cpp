@@ -111,6 +111,7 @@ int Jwk(const Reading& in, KeyMaterial& key) {
 
 constexpr StoreTypePair kPem{StoreType::PemFile, StoreType::PemBlob};
 constexpr StoreTypePair kP7b{StoreType::P7bFile, StoreType::P7bBlob};
+constexpr StoreTypePair kPfx{StoreType::PfxFile, StoreType::PfxBlob};
 
 enum class Role {
     Alone,
@@ -130,6 +131,7 @@ struct PemFormat {
 constexpr PemFormat kPemFormats[] = {
     {"CERTIFICATE", ReadCertificate, Role::Certificate, "X509 certificate"},
     {"PKCS7", ReadCollection, Role::Alone, "P7B certificate", kP7b},
+    {"PKCS12", ReadContainer, Role::Alone, "PFX certificate", kPfx},  // GnuTLS writes them so
     {"PRIVATE KEY", ReadKey<Pkcs8>, Role::PrivateKey},
     {.tag = "ENCRYPTED PRIVATE KEY",
      .read = ReadKey<EncryptedPkcs8>,
@@ -154,7 +156,7 @@ struct OtherFormat {
 };
 constexpr OtherFormat kOtherFormats[] = {
     // in the order in which they are tried
-    {true, "PFX certificate", ReadContainer, {StoreType::PfxFile, StoreType::PfxBlob}},
+    {true, "PFX certificate", ReadContainer, kPfx},
     {true, "X509 certificate", ReadCertificate, kPem},
     {true, "P7B certificate", ReadCollection, kP7b},
     {false, "XML", ReadXml, {StoreType::XmlFile, StoreType::XmlBlob}},
@@ -249,11 +251,13 @@ int StoreRecogniser::ReadBlock(PemBlock& block) {
     if (code == 0) {
         code = format->read({block.body.View(), password_, entries_, message_});
     }
-    const bool wasDecrypted = password_.TakeDecrypted();
+    // Only a wrong password brings a message here, and it may turn out not to matter.
+    const bool isLocked = password_.TakeDecrypted() || !message_.IsEmpty();
+    message_.Clear();
     RETURN_IF_ERROR(AppendTraceLine(
         trace_, {Outcome(code), "PEM(", format->tagInTrace, ") as ", format->name, "."}));
     if (code != 0) {
-        hasLockedKey_ |= wasDecrypted;
+        hasLockedKey_ |= isLocked;
         return code == kOutOfMemory.code ? code : 0;
     }
     types_ = format->types;
@@ -266,10 +270,12 @@ void StoreRecogniser::JoinEntries() {
     auto container = std::make_shared<Pkcs12Container>();
     for (const StoreEntry& entry : entries_) {
         for (int i = 0; i < entry.CertificateCount(); i++) {
-            container->AddCertificate(entry.CertificateAt(i));
+            container->AddCertificate(entry.CertificateAt(i), std::string(entry.FriendlyNameAt(i)));
         }
-        if (KeyPtr key = entry.KeyAt(0); key->HasPrivateKey()) {
-            container->AddKey(std::move(key));
+        for (int i = 0; i < std::max(entry.CertificateCount(), 1); i++) {
+            if (KeyPtr key = entry.KeyAt(i); key->HasPrivateKey()) {
+                container->AddKey(std::move(key));
+            }
         }
     }
     entries_ = {StoreEntry(std::move(container))};

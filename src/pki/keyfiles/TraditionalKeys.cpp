@@ -92,8 +92,10 @@ int WriteEncryptedTraditionalPem(std::string_view der, std::string_view tag,
 int ReadRsaPrivateKey(std::string_view der, RsaKeyParts& parts) {
     DerReader fields;
     RETURN_IF_ERROR(OpenPrivateKey(der, fields));
-    return ReadNumbers(fields, {&parts.N, &parts.E, &parts.D, &parts.P, &parts.Q, &parts.DP,
-                                &parts.DQ, &parts.InverseQ});
+    RETURN_IF_ERROR(ReadNumbers(fields, {&parts.N, &parts.E, &parts.D, &parts.P, &parts.Q,
+                                         &parts.DP, &parts.DQ, &parts.InverseQ}));
+    // What follows are further primes. Written without them, the key would be worthless.
+    return fields.AtEnd() ? 0 : kKeyFileRefused;
 }
 
 int ReadRsaPublicKey(std::string_view der, RsaKeyParts& parts) {

@@ -10,6 +10,7 @@
 #include "crypto/publickey/KeyMaterial.h"
 #include "pki/asn1/DerWriter.h"
 
+// 271 for a key with more than two primes.
 [[nodiscard]] int ReadRsaPrivateKey(std::string_view der, RsaKeyParts& parts);
 [[nodiscard]] int ReadRsaPublicKey(std::string_view der, RsaKeyParts& parts);
 // These two also take PKCS#8, which some programs write under their PEM tags.

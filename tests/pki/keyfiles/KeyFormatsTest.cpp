@@ -164,6 +164,8 @@ TEST(JwkTest, RefusesWhatIsNoWholeKey) {
              R"({"kty":"EC","crv":"P-224","x":"sQ","y":"sQ"})",
              R"({"kty":"EC","crv":"Ed25519","x":"sQ","y":"sQ"})",
              R"({"kty":"EC","crv":"P-256","x":"sQ"})",
+             R"({"kty":"EC","crv":"P-256","x":"sQ","y":"sQ"})",
+             R"({"kty":"OKP","crv":"X25519","x":"sQ","d":"sQ"})",
              R"({"kty":"OKP","x":"sQ"})",
              R"({"kty":"OKP","crv":"X448"})",
              R"({"kty":"OKP","crv":"X25519","x":"sQsQsQsQsQsQsQsQsQsQsQsQsQsQsQsQsQsQsQsQsQsQ"})",

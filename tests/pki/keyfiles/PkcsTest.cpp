@@ -76,6 +76,7 @@ TEST(PkcsTest, RefusesBadContainersAtOnce) {
         {Pfx(Typed("0703", Sequence(""))), 446, "Failed to parse AuthenticatedSafe."},
         {Pfx(Typed("0706", Sequence(Octets("")))), 446, "Failed to parse CMSVersion."},
         {Pfx(Typed("0701", nested)), 446},
+        {Pfx(""), 447},  // what keytool leaves when the last entry is deleted
         {Sequence(Integer("03")), 447},
         {"", 447},
     };
@@ -112,6 +113,13 @@ TEST(PkcsTest, ComputesNothingWithHugeNumbers) {
     const std::string dsa = Unhex("0607 2a8648ce380401") + Sequence(huge + huge + Integer("02"));
     NamedKey key;
     EXPECT_EQ(ReadPrivateKeyInfo(Sequence(Integer("00") + Sequence(dsa) + Octets(huge)), key), 271);
+}
+
+TEST(PkcsTest, RefusesRsaKeysOfThreePrimes) {
+    const std::string fields = BodyOf(Fixture("rsa-traditional.pem")).substr(4);
+    RsaKeyParts parts;
+    EXPECT_EQ(ReadRsaPrivateKey(Sequence(fields), parts), 0);
+    EXPECT_EQ(ReadRsaPrivateKey(Sequence(fields + Sequence(Sequence(Integer("0b")))), parts), 271);
 }
 
 TEST(PkcsTest, ReadsBothFormsOfThePublicOctets) {

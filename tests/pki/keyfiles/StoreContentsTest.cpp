@@ -134,7 +134,7 @@ TEST(StoreContentsTest, ReadsPublicKeys) {
 
 TEST(StoreContentsTest, GivesEachKeyToItsOwnCertificate) {
     const std::string ca = Fixture("ca.crt"), leaf = Fixture("leaf.crt");
-    const std::string pfx = Fixture("rsa-chain.pfx");
+    const std::string pfx = Fixture("rsa-chain.pfx"), armouredPfx = Armoured(pfx, "PKCS12");
     ByteString base64;
     ASSERT_EQ(base64.AppendBase64(pfx.data(), std::ssize(pfx), true), 0);
     const struct {
@@ -144,6 +144,8 @@ TEST(StoreContentsTest, GivesEachKeyToItsOwnCertificate) {
     } kCases[] = {
         {Fixture("rsa-keytool.pfx"), 3, "CN=CA CN=Leaf+ "},
         {base64.Data(), 3, "CN=Leaf+ CN=CA "},
+        {armouredPfx, 3, "CN=Leaf+ CN=CA "},
+        {armouredPfx + ca + Fixture("p384.pem"), 7, "CN=Leaf+ CN=CA+ CN=CA+ "},
         {Fixture("leaf.der"), 7, "CN=Leaf "},
         {Fixture("list.p7b"), 12, "CN=Leaf CN=CA "},
         {Fixture("list.pem"), 12, "CN=Leaf CN=CA "},
@@ -160,6 +162,8 @@ TEST(StoreContentsTest, GivesEachKeyToItsOwnCertificate) {
     }
     EXPECT_EQ(Opened(pfx, "secret").contents.Entries().at(0).FriendlyNameAt(0), "Müller");
     EXPECT_EQ(Opened(leaf + ca).contents.Entries().size(), 2u);
+    ExpectRefused(Opened(leaf + armouredPfx, "wrong"), kWrongPassword);
+    EXPECT_TRUE(Opened(leaf + armouredPfx).message.IsEmpty());
 }
 
 TEST(StoreContentsTest, LoadsCertificatesBesideALockedKeyOnlyWithoutAPassword) {

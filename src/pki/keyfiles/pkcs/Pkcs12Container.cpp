@@ -312,7 +312,7 @@ void Pair(Pkcs12Container::Item& item, const KeyPtr& key) {
 
 int Pkcs12Container::Load(std::string_view bytes, KeyFilePassword& password) {
     RETURN_IF_ERROR(Pkcs12Reader(*this, password, errorText_).Parse(bytes));
-    return bytes_.Replace(bytes);
+    return items_.empty() && keys_.empty() ? kDerMissing : bytes_.Replace(bytes);
 }
 
 void Pkcs12Container::AddCertificate(CertificatePtr certificate, std::string friendlyName) {

@@ -21,7 +21,8 @@ public:
 
     // Into an empty container, which the caller discards after a failure.
     // 500 for a wrong password: a MAC that doesn't match, or a bag that doesn't decrypt. 271 for an
-    // unknown algorithm or too many iterations. Else the codes of the DER codec.
+    // unknown algorithm or too many iterations. Else the codes of the DER codec: 447 also for a
+    // file without a certificate or key.
     [[nodiscard]] int Load(std::string_view bytes, KeyFilePassword& password);
     // Names the structure at which Load failed, where it has a name.
     const ByteString& ErrorText() const { return errorText_; }
