@@ -21,6 +21,8 @@ constexpr char kPublicKey[] = "public key";
 
 void SshClient::Reset() {
     SshTransport::Reset();
+    // "SSHAcceptServerCAKey" stays, and would be of no use without these.
+    Ssh().lists.hostKey = WithCertificateNames(Ssh().lists.hostKey, !policy_.authorityLine.empty());
     Ssh().clientVersion = SshSettings::kDefaultVersion;
     credentials_.user.clear();
     credentials_.password.Wipe();

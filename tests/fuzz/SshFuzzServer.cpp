@@ -2,7 +2,7 @@
 
 #include <netinet/in.h>
 #include <netinet/tcp.h>
-#include <poll.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
 #include <future>
@@ -55,9 +55,8 @@ void SshFuzzServer::Send(std::string_view payload) {
     writer_.Consume(writer_.Output().size());
 }
 
-bool SshFuzzServer::HasInput() const {
-    pollfd entry{connection_.descriptor, POLLIN, 0};
-    return !input_.empty() || poll(&entry, 1, 2) > 0;
+void SshFuzzServer::EndOutput() {
+    shutdown(connection_.descriptor, SHUT_WR);
 }
 
 bool SshFuzzServer::ExchangeKeys() {
@@ -73,18 +72,22 @@ bool SshFuzzServer::ExchangeKeys() {
     if (request.empty()) {
         return false;
     }
-    KeyMaterial hostKey;
-    EcKeyParts own, theirs;
+    // One pair for all runs: a search needs thousands of exchanges.
+    static KeyMaterial hostKey;
+    static EcKeyParts own;
+    if (hostKey.kind != KeyMaterial::Kind::OctetCurve) {
+        hostKey.kind = KeyMaterial::Kind::OctetCurve;
+        Require(hostKey.okp.GenerateKey(CurveId::Ed25519) | own.GenerateKey(CurveId::X25519));
+    }
+    EcKeyParts theirs;
     ByteString blob, secret, signature;
-    hostKey.kind = KeyMaterial::Kind::OctetCurve;
     theirs.curveId = CurveId::X25519;
-    Require(hostKey.okp.GenerateKey(CurveId::Ed25519) | own.GenerateKey(CurveId::X25519));
     Require(WriteSshKeyBlob(hostKey, blob) | theirs.PublicOctets.Assign(request.substr(5)));
     Require(EcdhComputeSharedSecret(own.PrivateOctets.View(), theirs, secret));
     SshWriter covered;
     covered.Text(SshSettings::kDefaultVersion).Text(kVersion).Text(clientOffer).Text(offer.View());
     covered.Text(blob.View()).Raw(request.substr(1)).Text(own.PublicOctets.View());
-    const std::string hash = Sha256(covered.Mpint(secret.View()).View());
+    const std::string hash = sessionId_ = Sha256(covered.Mpint(secret.View()).View());
     const SshKeyAlgorithm& algorithm = *FindSshKeyAlgorithm("ssh-ed25519");
     Require(SignWithClientKey(algorithm, hostKey, hash, signature));
     SshWriter reply(kKexDhReply);

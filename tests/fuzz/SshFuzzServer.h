@@ -11,18 +11,19 @@ public:
     explicit SshFuzzServer(peers::ScriptedPeer::Connection& connection) : connection_(connection) {}
 
     bool ExchangeKeys();
+    const std::string& SessionId() const { return sessionId_; }
     // Empty when the client has closed.
     std::string Receive();
     void Send(std::string_view payload);
-    void SendRaw(std::string_view bytes) { connection_.Send(bytes); }
-    // Whether the client says something within a moment.
-    bool HasInput() const;
+    // The client finds the end of the stream behind what was sent.
+    void EndOutput();
 
 private:
     peers::ScriptedPeer::Connection& connection_;
     SshPacketReader reader_;
     SshPacketWriter writer_;
     std::string input_;
+    std::string sessionId_;
 };
 
 // Runs the two against each other. The client is set up to log on, and logs all it can.

@@ -36,6 +36,7 @@ int SshUserAuth::RunGssApi() {
         return 0;  // a refusal: the server must not draw an NTLM response that the host withheld
     }
     SspiGssContext context;
+    context.SetCodePage(transport_.GetCodePage());
     std::string target;
     bool isEstablished = false;
     RETURN_IF_ERROR(AcquireGssCredentials(context, isKerberos, target));

@@ -148,21 +148,26 @@ TEST(SftpReconnectionTest, BringsAWorkingSessionThroughAProxy) {
     const peers::ServerSetup socks{.arguments = {"microsocks", "-i", "127.0.0.1", "-p", "@PORT@"}};
     ASSERT_TRUE(StartOpenSsh(server));
     ASSERT_TRUE(proxy.Start(socks));
+    proxy.Stop();
     SftpHost host(
-        server, {"AutoReconnect=1", "RetryInterval=0", "SSHCompressionAlgorithms=zlib@openssh.com",
+        server, {"AutoReconnect=2", "RetryInterval=0", "SSHCompressionAlgorithms=zlib@openssh.com",
                  "SSHMacAlgorithms=hmac-sha2-512-etm@openssh.com"});
     host.SetNumber(SFTP_PROP(FIREWALL_TYPE), 3);
     host.Set(SFTP_PROP(FIREWALL_HOST), "127.0.0.1");
     host.SetNumber(SFTP_PROP(FIREWALL_PORT), proxy.Port());
-    ASSERT_OK(host, CallWith(SFTP_DO(SSH_LOGON), "127.0.0.1", server.Port()));
-    host.ExpectRoundTrip(100000);
-    proxy.Stop();
-    ASSERT_TRUE(
-        peers::WaitUntil([&] { return host.Call(SFTP_DO(DO_EVENTS)), !host.errors.empty(); }));
-    ASSERT_TRUE(proxy.Start(socks));
-    ASSERT_TRUE(
-        peers::WaitUntil([&] { return host.Call(SFTP_DO(DO_EVENTS)), host.IsConnected(); }));
-    host.ExpectRoundTrip(100000);
+    EXPECT_NE(host.CallWith(SFTP_DO(SSH_LOGON), "127.0.0.1", server.Port()), 0);
+    // After the failed logon, and again after a lost connection.
+    for (const bool wasConnected : {false, true}) {
+        EXPECT_EQ(host.IsConnected(), wasConnected);
+        proxy.Stop();
+        ASSERT_TRUE(
+            peers::WaitUntil([&] { return host.Call(SFTP_DO(DO_EVENTS)), !host.errors.empty(); }));
+        ASSERT_TRUE(proxy.Start(socks));
+        ASSERT_TRUE(
+            peers::WaitUntil([&] { return host.Call(SFTP_DO(DO_EVENTS)), host.IsConnected(); }));
+        host.ExpectRoundTrip(100000);
+        host.errors.clear();
+    }
     host.Call(SFTP_DO(SSH_LOGOFF));
     host.Call(SFTP_DO(DO_EVENTS));
     EXPECT_FALSE(host.IsConnected());

@@ -48,7 +48,7 @@ TEST(SshAuthTest, ByPasswordWhichNoLogShows) {
     }
     EXPECT_EQ(host.Logon(), 104);
 
-    SftpHost wrong(server);
+    SftpHost wrong(server, {"UseNone=0"});
     wrong.Set(SFTP_PROP(SSH_PASSWORD), "guess");
     EXPECT_EQ(wrong.Logon(), 1032);
     EXPECT_EQ(wrong.LastError(),
@@ -171,6 +171,23 @@ TEST(SshAuthTest, ByKerberos) {
         ExpectLogon(host, "GSS-API with MIC");
         EXPECT_TRUE(host.Told("Authenticating with username 'tester@EXAMPLE.TEST'."));
     }
+}
+
+TEST(SshAuthTest, ByAnX509CertificateWhoseSignatureMayBeRefused) {
+    peers::Server server;
+    ASSERT_TRUE(StartPythonSsh(server, "handmade_server"));
+    SftpHost host(server, {"SSHPubKeyAuthSigAlgorithms=x509v3-sign-rsa"});
+    UseKey(host, host.folder.Put("key", SshKeys().Content("x509.key")));
+    host.AskForFaults("keys");
+    EXPECT_EQ(host.Logon(), 1134);  // it has no certificate
+    UseKey(host,
+           host.folder.Put("key", SshKeys().Content("x509.crt") + SshKeys().Content("x509.key")));
+    ExpectLogon(host, "Public key");
+    host.Call(SFTP_DO(SSH_LOGOFF));
+    host.AskForFaults("keys refuses");
+    EXPECT_EQ(host.Logon(), 1032);
+    host.Config("AllowRejectedSignature=1");
+    host.ExpectRoundTrip(10);
 }
 
 class SshDialogueTest : public testing::Test {

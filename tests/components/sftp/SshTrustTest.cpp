@@ -1,5 +1,10 @@
 // Which servers are believed, and what a stranger on the path can do.
+#include <arpa/inet.h>
+#include <poll.h>
+#include <sys/socket.h>
+
 #include "components/sftp/SftpHost.h"
+#include "peers/ScriptedPeer.h"
 
 namespace {
 
@@ -89,10 +94,76 @@ TEST(SshTrustTest, ByACertificateForThisHost) {
         EXPECT_TRUE(host.Told("algorithm: \"rsa-sha2-512-cert-v01@openssh.com\"."));
         if (code == 0) {
             host.Config("SSHKeyRenegotiate");
+            host.Call(SFTP_DO(RESET));
+            EXPECT_TRUE(host.Config("SSHPublicKeyAlgorithms").starts_with("rsa-sha2-512-cert"));
         } else if (options[1] == "-V") {
             EXPECT_TRUE(host.Told("The server host key is expired.(valid after: 20"));
             host.Config("SSHAcceptAnyServerHostKey=1");
             EXPECT_EQ(host.Logon(), 1031);
+        }
+    }
+}
+
+// Passes all bytes on, but changes what the server sends together with its NEWKEYS and behind it:
+// the first that is encrypted. False ends the connection there.
+using Change = std::function<bool(std::string& encrypted)>;
+
+void Relay(int client, int port, const Change& change) {
+    constexpr std::string_view kNewKeys("\0\0\0\x0C\x0A\x15", 6);
+    constexpr std::size_t kNewKeysSize = 16;
+    const platform::Descriptor server(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    const sockaddr_in address{
+        AF_INET, htons(static_cast<std::uint16_t>(port)), {htonl(INADDR_LOOPBACK)}, {}};
+    ASSERT_EQ(connect(server.Get(), reinterpret_cast<const sockaddr*>(&address), sizeof address),
+              0);
+    pollfd ends[] = {{client, POLLIN, 0}, {server.Get(), POLLIN, 0}};
+    for (bool goesOn = true; goesOn && poll(ends, 2, -1) > 0;) {
+        const bool fromServer = ends[1].revents != 0;
+        std::string block(65536, '\0');
+        block.resize(
+            std::max<ssize_t>(recv(ends[fromServer ? 1 : 0].fd, block.data(), block.size(), 0), 0));
+        goesOn = !block.empty();
+        const std::size_t mark = fromServer ? block.find(kNewKeys) : block.npos;
+        if (mark != block.npos) {
+            std::string encrypted = block.substr(mark + kNewKeysSize);
+            EXPECT_GT(encrypted.size(), 40U);
+            goesOn = change(encrypted);
+            block.replace(mark + kNewKeysSize, block.npos, encrypted);
+        }
+        send(ends[fromServer ? 0 : 1].fd, block.data(), block.size(), MSG_NOSIGNAL);
+    }
+}
+
+TEST(SshRelayTest, NobodyOnThePathChangesWhatIsEncrypted) {
+    const std::string kIgnore("\0\0\0\x0C\x0A\x02\0\0\0\0\0\0\0\0\0\0", 16);
+    const struct {
+        Change change;
+        std::string codes;
+    } cases[] = {
+        {[](std::string& encrypted) { return encrypted[25] ^= 1, true; }, "1015"},
+        // It may pass for a length.
+        {[&](std::string& encrypted) { return encrypted.insert(0, kIgnore), true; }, "1015 1118"},
+        {[](std::string& encrypted) { return encrypted.resize(25), false; }, "1001"},
+    };
+    peers::Server server;
+    ASSERT_TRUE(StartOpenSsh(server, {.configuration = "Ciphers +aes256-cbc"}));
+    for (const char* algorithms :
+         {"aes256-ctr", "aes256-cbc", "aes256-gcm@openssh.com", "chacha20-poly1305@openssh.com",
+          "aes256-ctr hmac-sha2-256-etm@openssh.com"}) {
+        const std::string cipher(algorithms, strcspn(algorithms, " "));
+        for (const auto& c : cases) {
+            const peers::ScriptedPeer relay({.onConnection = [&](auto& connection) {
+                Relay(connection.descriptor, server.Port(), c.change);
+            }});
+            SftpHost host(server, {"SSHEncryptionAlgorithms=" + cipher});
+            if (cipher != algorithms) {
+                host.Config("SSHMacAlgorithms=" + std::string(algorithms + cipher.size() + 1));
+            }
+            host.SetNumber(SFTP_PROP(SSH_PORT), relay.Port());
+            const int code = host.Logon();
+            EXPECT_NE(c.codes.find(std::to_string(code)), std::string::npos)
+                << algorithms << ": " << code << " " << host.LastError();
+            EXPECT_FALSE(host.Told("Attempting password"));
         }
     }
 }

@@ -194,10 +194,15 @@ class Connection(socketserver.StreamRequestHandler):
         if self.has("cut"):
             raise ConnectionError()
 
-    def authenticate(self, fields):
+    def authenticate(self, payload):
+        fields = Fields(payload[1:])
         fields.text(), fields.text()
-        if fields.text() != b"password":
-            return self.send(b"\x33" + text("password") + b"\0")
+        method = fields.text()
+        if method == b"publickey":
+            return self.check_key(fields, payload)
+        if method != b"password":
+            methods = "publickey" if self.has("keys") else "password"
+            return self.send(b"\x33" + text(methods) + b"\0")
         open("password", "w").close()
         wire = self.seal(b"\x34")
         if self.compression == "zlib@openssh.com":
@@ -205,6 +210,18 @@ class Connection(socketserver.StreamRequestHandler):
         # In the same block: requests of the server, which want their answers.
         wire += self.seal(b"\x50" + text("unknown") + b"\1")
         self.wfile.write(wire + self.seal(b"\x5a" + text("x11") + u32(7) + u32(9) + u32(9)))
+
+    def check_key(self, fields, payload):
+        """Takes certificates of the old kind of X.509 keys alone."""
+        is_signed, algorithm, blob = fields.number(1), fields.text(), fields.text()
+        if not is_signed:
+            return self.send(b"\x3c" + text(algorithm) + text(blob))
+        covered = text(self.session_id) + payload[:-len(fields.data)]
+        signature = Fields(fields.text())
+        assert signature.text() == algorithm == b"x509v3-sign-rsa"
+        x509.load_der_x509_certificate(blob).public_key().verify(
+            signature.text(), covered, padding.PKCS1v15(), hashes.SHA1())
+        self.send(b"\x33" + text("publickey") + b"\0" if self.has("refuses") else b"\x34")
 
     def serve(self):
         sftp = Sftp(self)
@@ -216,7 +233,7 @@ class Connection(socketserver.StreamRequestHandler):
             elif kind == 20:
                 self.exchange_keys(payload)
             elif kind == 50:
-                self.authenticate(fields)
+                self.authenticate(payload)
             elif kind == 90:
                 self.send(b"\x5c" + u32(0) + u32(1) + text("") + text("") if self.has("no-channel")
                           else b"\x5b" + u32(0) + u32(5) + u32(2**31) + u32(32768))
