@@ -48,6 +48,7 @@ namespace platform {
     F(X509_get_ext_by_NID)             \
     F(X509_get_extended_key_usage)     \
     F(X509_get_extension_flags)        \
+    F(X509_get_key_usage)              \
     F(X509_get_signature_info)         \
     F(X509_verify_cert)                \
     F(d2i_X509)                        \

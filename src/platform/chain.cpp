@@ -58,6 +58,7 @@ private:
     bool AddCandidates(const std::vector<NativeCertificate>& candidates);
     static int OnResult(int isGood, X509_STORE_CTX* context);
     bool IsExcused(int error) const;
+    bool IsForAnyUse(X509* certificate, bool isLeaf) const;
     bool IsBadlySigned(X509* certificate) const;
     std::string Encode(X509* certificate) const;
     void AddNameConstraints(X509* certificate, std::vector<std::string>& list) const;
@@ -142,25 +143,40 @@ int Verification::OnResult(int isGood, X509_STORE_CTX* context) {
     return 1;
 }
 
-// Whether a complaint about an issuer doesn't count.
+// Whether a complaint about what the certificate is for doesn't count.
 bool Verification::IsExcused(int error) const {
     const int depth = crypto_.X509_STORE_CTX_get_error_depth(context_.get());
-    X509* issuer = crypto_.X509_STORE_CTX_get_current_cert(context_.get());
-    if ((error != X509_V_ERR_INVALID_CA && error != X509_V_ERR_INVALID_PURPOSE) || depth == 0 ||
-        issuer == nullptr) {
+    X509* certificate = crypto_.X509_STORE_CTX_get_current_cert(context_.get());
+    if ((error != X509_V_ERR_INVALID_CA && error != X509_V_ERR_INVALID_PURPOSE) ||
+        certificate == nullptr) {
         return false;
     }
     // Our hosts make their own roots without basic constraints.
-    const std::uint32_t flags = crypto_.X509_get_extension_flags(issuer);
-    if (depth == Length() - 1 && (flags & (EXFLAG_SS | EXFLAG_BCONS)) == EXFLAG_SS) {
+    const std::uint32_t flags = crypto_.X509_get_extension_flags(certificate);
+    if (depth > 0 && depth == Length() - 1 && (flags & (EXFLAG_SS | EXFLAG_BCONS)) == EXFLAG_SS) {
         return true;
+    }
+    if (error != X509_V_ERR_INVALID_PURPOSE) {
+        return false;
     }
     // An issuer that is no CA has been reported as that. It is then called unfit for every use,
     // which says something new only when its own list of uses lacks this one.
     const std::uint32_t use =
         request_.use == CertificateUse::Server ? XKU_SSL_SERVER : XKU_SSL_CLIENT;
-    return error == X509_V_ERR_INVALID_PURPOSE && crypto_.X509_check_ca(issuer) == 0 &&
-           (crypto_.X509_get_extended_key_usage(issuer) & use) != 0;
+    return IsForAnyUse(certificate, depth == 0) ||
+           (depth > 0 && crypto_.X509_check_ca(certificate) == 0 &&
+            (crypto_.X509_get_extended_key_usage(certificate) & use) != 0);
+}
+
+// The verifier wants the use by its name, where a certificate for any use will do.
+bool Verification::IsForAnyUse(X509* certificate, bool isLeaf) const {
+    const std::uint32_t keyUses =
+        KU_DIGITAL_SIGNATURE | KU_KEY_AGREEMENT |
+        (request_.use == CertificateUse::Server ? KU_KEY_ENCIPHERMENT : 0);
+    return (crypto_.X509_get_extension_flags(certificate) & (EXFLAG_XKUSAGE | EXFLAG_NSCERT)) ==
+               EXFLAG_XKUSAGE &&
+           (crypto_.X509_get_extended_key_usage(certificate) & XKU_ANYEKU) != 0 &&
+           (!isLeaf || (crypto_.X509_get_key_usage(certificate) & keyUses) != 0);
 }
 
 // The verifier takes these hashes, for which anyone can make collisions.

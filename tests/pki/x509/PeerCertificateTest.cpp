@@ -46,6 +46,7 @@ constexpr struct {
     {"under-md5-root", "md5-root", 0},  // nothing rests on the anchor's own signature
     {"under-ed-root", "ed-root", 0},
     {"under-dsa-root", "dsa-root", 0},
+    {"under-any-use", "any-use", 0},
     {"under-old-ca", "old-ca new-ca", 0},  // two of one name
     {"under-new-ca", "old-ca new-ca", 0},
     {"under-new-ca new-ca new-with-old", "old-ca", 0},

@@ -70,6 +70,10 @@ for issuer, arguments in {
 make("under-direct", "direct", BANK)
 make("under-client", "client", BANK)
 
+ANY_USE = [x509.ExtendedKeyUsage([Use.ANY_EXTENDED_KEY_USAGE])]
+make("any-use", None, CA + ANY_USE)
+make("under-any-use", "any-use", BANK + ANY_USE)
+
 for issuer in "old-ca", "new-ca":
     make(issuer, None, CA, name=common_name("renewed"))
     make(f"under-{issuer}", issuer, BANK)
