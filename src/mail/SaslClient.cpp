@@ -36,7 +36,7 @@ int SaslClient::RespondFirst(std::string_view challenge, SecretString& response)
         case AuthMechanism::CramMd5:
             return CramMd5Response(challenge, user, password, response);
         case AuthMechanism::Ntlm:
-            return StartTokens("NTLM", socket_.GetRemoteAddressText(), response);
+            return StartTokens("NTLM", service_, response);
         case AuthMechanism::Plain:
             return SaslPlainResponse(user, password, identity, response);
         case AuthMechanism::DigestMd5:
@@ -66,8 +66,7 @@ int SaslClient::RespondSecond(std::string_view challenge, SecretString& response
         case AuthMechanism::Login:
             return EncodeBase64Line({account_.password.View()}, response);
         case AuthMechanism::Ntlm:
-            return socket_.GetAuthProvider().GetToken(response, "NTLM",
-                                                      socket_.GetRemoteAddressText(), challenge);
+            return socket_.GetAuthProvider().GetToken(response, "NTLM", service_, challenge);
         case AuthMechanism::DigestMd5:
             return digest_.ParseChallenge(challenge);
         case AuthMechanism::Gssapi:

@@ -17,8 +17,23 @@ std::string Take(gss_buffer_desc& buffer) {
 
 }  // namespace
 
+GssAcceptor::GssAcceptor(std::string_view service) {
+    static char ntlm[] = "\x2B\x06\x01\x04\x01\x82\x37\x02\x02\x0A";
+    gss_OID_desc mechanism{10, ntlm};
+    gss_OID_set_desc mechanisms{1, &mechanism};
+    gss_buffer_desc text = AsBuffer(service);
+    gss_name_t name = GSS_C_NO_NAME;
+    OM_uint32 minor;
+    EXPECT_EQ(gss_import_name(&minor, &text, GSS_C_NT_HOSTBASED_SERVICE, &name), 0u);
+    EXPECT_EQ(gss_acquire_cred(&minor, name, GSS_C_INDEFINITE, &mechanisms, GSS_C_ACCEPT,
+                               &credentials_, nullptr, nullptr),
+              0u);
+    gss_release_name(&minor, &name);
+}
+
 GssAcceptor::~GssAcceptor() {
     OM_uint32 minor;
+    gss_release_cred(&minor, &credentials_);
     gss_delete_sec_context(&minor, &context_, nullptr);
 }
 
@@ -28,10 +43,9 @@ std::string GssAcceptor::Accept(std::string_view token, std::string_view channel
     gss_buffer_desc input = AsBuffer(token), output{}, text{};
     gss_name_t client = GSS_C_NO_NAME;
     OM_uint32 minor, ignored, position = 0;
-    const OM_uint32 major =
-        gss_accept_sec_context(&minor, &context_, GSS_C_NO_CREDENTIAL, &input,
-                               channelBindings.empty() ? nullptr : &bindings, &client, nullptr,
-                               &output, &flags_, nullptr, nullptr);
+    const OM_uint32 major = gss_accept_sec_context(
+        &minor, &context_, credentials_, &input, channelBindings.empty() ? nullptr : &bindings,
+        &client, nullptr, &output, &flags_, nullptr, nullptr);
     refusal_.clear();
     if (major == GSS_S_COMPLETE) {
         gss_display_name(&ignored, client, &text, nullptr);

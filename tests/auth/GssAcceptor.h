@@ -11,6 +11,8 @@
 class GssAcceptor {
 public:
     GssAcceptor() = default;
+    // Names itself in its NTLM challenge, as "smtp@localhost": clients of other services refuse it.
+    explicit GssAcceptor(std::string_view service);
     GssAcceptor(const GssAcceptor&) = delete;
     ~GssAcceptor();
 
@@ -27,6 +29,7 @@ public:
     bool Verify(std::string_view data, std::string_view signature);
 
 private:
+    gss_cred_id_t credentials_ = GSS_C_NO_CREDENTIAL;
     gss_ctx_id_t context_ = GSS_C_NO_CONTEXT;
     OM_uint32 flags_ = 0;
     std::string client_, refusal_;

@@ -150,10 +150,10 @@ listener.accept())",
 TEST(MailLoginTest, NtlmIsAcceptedByTheSystemsMechanism) {
     const NtlmUsers users("DOMAIN:alice:secret\n");
     const struct {
-        const char *greeting, *challenge, *accepted;
-    } framings[] = {{"* OK\r\n", "+ ", "x0000 OK\r\n"},
-                    {"+OK\r\n", "+ ", "+OK\r\n"},
-                    {"220 \r\n", "334 ", "235 \r\n"}};
+        const char *greeting, *service, *challenge, *accepted;
+    } framings[] = {{"* OK\r\n", "imap@localhost", "+ ", "x0000 OK\r\n"},
+                    {"+OK\r\n", "pop@localhost", "+ ", "+OK\r\n"},
+                    {"220 \r\n", "smtp@localhost", "334 ", "235 \r\n"}};
     for (const Protocol protocol : kProtocols) {
         const auto& framing = framings[int(protocol)];
         const peers::ScriptedPeer server({.onConnection = [&](auto& client) {
@@ -164,7 +164,7 @@ TEST(MailLoginTest, NtlmIsAcceptedByTheSystemsMechanism) {
             client.Send(framing.greeting);
             client.ReadThrough("\r\n");
             client.Send(protocol == Protocol::Smtp ? "250 \r\n" : "+ \r\n");
-            GssAcceptor acceptor;
+            GssAcceptor acceptor(framing.service);
             client.Send(framing.challenge + Base64(acceptor.Accept(readToken())) + "\r\n");
             acceptor.Accept(readToken());
             client.Send(acceptor.Client().empty() ? "" : framing.accepted);
