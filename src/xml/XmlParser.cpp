@@ -165,7 +165,7 @@ const char* XmlParser::GetAttributeName(int index) const {
         return XmlDocument::GetAttributeName(index);
     }
     const char* const name = attributes_.NameAt(index);
-    const char* const colon = name == nullptr ? nullptr : std::strchr(name, ':');
+    const char* const colon = name == nullptr || !strict_ ? nullptr : std::strchr(name, ':');
     return colon == nullptr ? name : colon + 1;
 }
 

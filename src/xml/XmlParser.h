@@ -70,7 +70,8 @@ public:
     [[nodiscard]] int Finish(bool markupRequired);
     const char* ErrorText() const { return errorText_.Data(); }
 
-    // The attributes of the tag during OnStartElement, of the selected element at other times.
+    // The attributes of the tag during OnStartElement, of the selected element at other times. In
+    // HTML mode a name keeps its prefix.
     int GetAttributeCount() const;
     const char* GetAttributeName(int index) const;
     const char* GetAttributeValue(int index) const;

@@ -1,7 +1,5 @@
 #include "mail/html/HTMLMailer.h"
 
-#include <algorithm>
-
 #include "mime/headers/CodePages.h"
 #include "runtime/SettingTable.h"
 #include "runtime/codec/Escapes.h"
@@ -147,9 +145,8 @@ int HTMLMailer::GetImageData(int index, std::string_view& bytes) const {
 
 int HTMLMailer::SetImageData(int index, std::string_view bytes) {
     ByteString data;
-    RETURN_IF_ERROR(std::ranges::all_of(bytes, IsHexDigit)
-                        ? data.AppendHexDecoded(std::string(bytes).c_str())
-                        : data.Assign(bytes));
+    RETURN_IF_ERROR(IsHexText(bytes) ? data.AppendHexDecoded(std::string(bytes).c_str())
+                                     : data.Assign(bytes));
     content_.images[index].data = std::move(data);
     return 0;
 }

@@ -1,5 +1,7 @@
 #include "mail/html/MultipartMailer.h"
 
+#include <algorithm>
+
 #include "mime/headers/HeaderFolding.h"
 #include "runtime/SettingTable.h"
 #include "runtime/codec/Iso2022Jp.h"
@@ -170,6 +172,9 @@ int MultipartMailer::BuildMixed(MimeMessage& mixed, const MimeMessage& entity) {
 int MultipartMailer::SetAttachmentPart(MimeMessage& mixed, int index,
                                        const MailAttachment& attachment) const {
     const std::string_view name = attachment.name.View();
+    if (attachment.file.IsEmpty() && attachment.data.IsEmpty() && name.empty()) {
+        return mixed.ReportFailure(kPartFileNotFound);  // nobody has filled it
+    }
     if (attachment.data.IsEmpty()) {
         RETURN_IF_ERROR(mixed.SetPartFile(index, attachment.file.View()));
     } else {
@@ -188,6 +193,10 @@ int MultipartMailer::SetAttachmentPart(MimeMessage& mixed, int index,
 
 // --- Settings ---
 
+bool MultipartMailer::IsHexText(std::string_view text) {
+    return text.size() % 2 == 0 && std::ranges::all_of(text, IsHexDigit);
+}
+
 int MultipartMailer::CheckAttachmentSetting(const ConfigSetting& request) {
     if (request.index < 0 || request.index >= GetAttachmentCount()) {
         return ReportFailure(kNoSuchMailAttachment);
@@ -202,6 +211,9 @@ int MultipartMailer::ConfigAttachmentField(const ConfigSetting& request, ByteStr
 }
 
 int MultipartMailer::ConfigAttachmentText(const ConfigSetting& request, ByteString& reply) {
+    if (!request.isQuery && !IsHexText(request.value.View())) {
+        return ReportFailure(kBadArgument, "The attachment's text is not hexadecimal.");
+    }
     if (!request.isQuery && request.index == GetAttachmentCount()) {
         RETURN_IF_ERROR(SetAttachmentCount(request.index + 1));
     }

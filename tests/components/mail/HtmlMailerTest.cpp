@@ -12,7 +12,7 @@ TEST(HtmlMailerTest, RewritesReferencesAndDerivesTheText) {
         {"a  &AMP;\n b<br/>&#60;&#228;&copy;", "a  &amp;\n b<br/>&#60;&#228;&copy;",
          "a & b\r\n<ä&copy;"},
         {"<!-- a -- b --><h1>x</h1><pre>1  2</pre><li>y", "", "\r\nx1  2\r\n  y"},
-        {"<a title='\"' href=\"?a&lt=1\" x>t</a>", "", "t"},
+        {"<a title='\"' href=\"?a&lt=1\" x xml:lang=\"en\">t</a>", "", "t"},
         {"<IMG src=a.png><img src='http://h/b.png'>",
          "<IMG src=\"cid:a46png\"><img src=\"http://h/b.png\">", ""},
         {"<link href=\"/a\"><link href=\"file:///a\">", "<link href=\"/a\"><link href=\"cid:47a\">",
@@ -102,6 +102,9 @@ TEST(HtmlMailerTest, BuildsOnlyTheLevelsThatItNeeds) {
     mailer.Config("AttachmentText[0]=41");
     EXPECT_EQ(send(kTypes),
               "multipart/mixed multipart/alternative text/plain application/octet-stream");
+    EXPECT_EQ(mailer.Config("AttachmentText[1]=414"), "error 432");
+    EXPECT_EQ(mailer.Call(HTML_(DO_ADD_ATTACHMENT), ""), 0);
+    EXPECT_EQ(mailer.Send(), "283 File not found: ");
     mailer.SetNumber(HTML_(ATTACHMENT_COUNT), 0);
     EXPECT_EQ(mailer.Config("AttachmentType[0]"), "error 169");
 
@@ -115,9 +118,11 @@ TEST(HtmlMailerTest, BuildsOnlyTheLevelsThatItNeeds) {
     mailer.trace.clear();
     EXPECT_EQ(send(kTypes), "283 File not found: /no/such.png");
     EXPECT_EQ(mailer.trace, "");
-    mailer.SetBytes(HTML_(IMAGE_DATA), "4142");
-    EXPECT_EQ(send("m.get_content_type().encode() + m.get_payload(1).get_content()"),
-              "multipart/relatedAB");
+    for (const auto& [data, sent] : {std::pair{"4142", "AB"}, {"414", "414"}}) {
+        mailer.SetBytes(HTML_(IMAGE_DATA), data);
+        EXPECT_EQ(send("m.get_content_type().encode() + m.get_payload(1).get_content()"),
+                  std::string("multipart/related") + sent);
+    }
 }
 
 }  // namespace
