@@ -44,10 +44,10 @@ std::string ReversePath(std::string_view from, std::string_view returnPath) {
 
 // Some servers take a lone LF or CR for the end of that line.
 bool HasEndOfDataLine(std::string_view body) {
-    for (std::size_t at = 0; at < body.size();
-         at = std::min(body.find('\n', at), body.size()) + 1) {
-        if (body[at] == '.' &&
-            (at + 1 == body.size() || body[at + 1] == '\r' || body[at + 1] == '\n')) {
+    for (std::size_t at = 0; (at = body.find('.', at)) != body.npos; ++at) {
+        const bool startsLine = at == 0 || body[at - 1] == '\n';
+        const bool endsLine = at + 1 == body.size() || body[at + 1] == '\r' || body[at + 1] == '\n';
+        if (startsLine && endsLine) {
             return true;
         }
     }
