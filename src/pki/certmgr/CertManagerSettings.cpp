@@ -1,6 +1,7 @@
 // The settings of a CertManager.
 #include <algorithm>
 
+#include "json/JsonParser.h"
 #include "pki/certmgr/CertManager.h"
 #include "pki/keyfiles/pkcs/Pkcs8.h"
 #include "runtime/SettingTable.h"
@@ -8,12 +9,20 @@
 namespace {
 
 constexpr Failure kBadExtensionIndex{289, "Invalid extension index (out of range)."};
+constexpr Failure kBadKeyOperations{kBadArgument, "The key operations must be a JSON array."};
 constexpr int kMaxCustomExtensions = 65535;
 
 constexpr char kJwkAlgorithm[] = "JWK_2_alg";
 constexpr char kJwkKeyId[] = "JWK_2_kid";
 constexpr char kJwkKeyOps[] = "JWK_1_key_ops";
 constexpr char kJwkUse[] = "JWK_2_use";
+
+// An export writes the text as it is. Without any it writes null.
+bool IsArrayOrNothing(std::string_view text) {
+    JsonParser parser;
+    return text.empty() ||
+           (text.starts_with('[') && parser.ParseText(text) == 0 && parser.IsComplete());
+}
 
 IssuingSettings::Extension* ExtensionAt(IssuingSettings& settings, int index) {
     auto& list = settings.customExtensions;
@@ -116,6 +125,9 @@ int CertManager::ConfigIgnoredExtensions(const ConfigSetting& request, ByteStrin
 template <const char* kTag>
 int CertManager::ConfigJwkMember(const ConfigSetting& request, ByteString& reply) {
     if (!request.isQuery) {
+        if (kTag == kJwkKeyOps && !IsArrayOrNothing(request.value.View())) {
+            return ReportFailure(kBadKeyOperations);
+        }
         jwkMembers_.push_back({kTag, request.value.Data()});
         return 0;
     }
@@ -223,7 +235,7 @@ const SettingTable& CertManager::GetSettingTable() const {
         FunctionSetting<&Self::ConfigJwkMember<kJwkKeyId>>("JWKKeyId", "",
                                                            "Member kid of JWK exports"),
         FunctionSetting<&Self::ConfigJwkMember<kJwkKeyOps>>(
-            "JWKKeyOps", "", "Member key_ops of JWK exports, as a JSON array"),
+            "JWKKeyOps", "", "Member key_ops of JWK exports, as in [\"sign\"]"),
         FunctionSetting<&Self::ConfigJwkMember<kJwkUse>>("JWKUse", "", "Member use of JWK exports"),
         FunctionSetting<&Self::ConfigImportFormat>("ImportCertFormat", kReadOnly, "Always empty"),
         FunctionSetting<&Self::ConfigWithoutEffect>("CSRKey", "", "Has no effect"),

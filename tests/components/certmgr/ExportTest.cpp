@@ -182,6 +182,7 @@ TEST_F(ExportTest, SettingsShapeTheData) {
     host_.Config("ExportFormat=JWK");
     host_.Config("JWKKeyId=first");
     host_.Config("JWKKeyId=last");
+    EXPECT_EQ(host_.Do(METHOD(CONFIG), {"JWKKeyOps=sign"}), 432);  // would be no JSON
     ASSERT_EQ(host_.Do(METHOD(EXPORT_CERTIFICATE), {"", ""}), 0);
     EXPECT_TRUE(host_.Config("ExportedCert").ends_with(",\"kid\":\"last\"}"));
     EXPECT_EQ(host_.Config("JWKKeyId"), "first");

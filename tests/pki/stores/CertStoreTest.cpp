@@ -113,6 +113,8 @@ TEST(CertificateSpecTest, ACopyNeedsNoFileAndBuildsTheChainFromItsStore) {
     EXPECT_EQ(spec.Load(path, PfxFile, "secret", "*"), 271);
     EXPECT_EQ(spec.Manager(), nullptr);
     EXPECT_EQ(PemOf(*copy.Manager()->GetSelectedKey()), Fixture("rsa.pem"));
+    EXPECT_EQ(PemOf(*Opened(copy.Manager()->GetJwk(true)).Key()), Fixture("rsa.pem"));
+    EXPECT_FALSE(Opened(copy.Manager()->GetJwk(false)).Key()->HasPrivateKey());
     CertificateChain chain;
     ASSERT_EQ(copy.BuildChain(chain), 0);
     const std::vector<std::string> whole{Fixture("leaf.der"), BodyOf(Fixture("ca.crt"))};
