@@ -4,6 +4,7 @@
 #include "as2/receiver/EntityText.h"
 #include "as2/receiver/ReceiptTexts.h"
 #include "mail/smtp/SMTP.h"
+#include "mime/headers/HeaderFields.h"
 #include "mime/smime/SmimeProcessor.h"
 #include "runtime/time/DateTime.h"
 
@@ -30,14 +31,32 @@ constexpr char kReportType[] =
     "Content-Type: multipart/report; report-type=disposition-notification; "
     "boundary=\"MDNBoundary\"\r\n";
 
+int AddText(std::string_view text, std::string_view contentType, MimeMessage& report) {
+    const int index = report.PartCount();
+    // Mail would change any other line ends, and break the signature.
+    ByteString lines;
+    RETURN_IF_ERROR(AppendWithCrLf(lines, text));
+    RETURN_IF_ERROR(report.SetPartCount(index + 1));
+    RETURN_IF_ERROR(report.SetPartData(index, lines.View()));
+    return report.SetPartContentType(index, contentType);
+}
+
 int EncodeReport(std::string_view humanText, std::string_view notification, MimeMessage& report) {
-    RETURN_IF_ERROR(report.SetPartCount(2));
-    RETURN_IF_ERROR(report.SetPartData(0, humanText));
-    RETURN_IF_ERROR(report.SetPartContentType(0, "text/plain"));
-    RETURN_IF_ERROR(report.SetPartData(1, notification));
-    RETURN_IF_ERROR(report.SetPartContentType(1, "message/disposition-notification"));
+    RETURN_IF_ERROR(AddText(humanText, "text/plain", report));
+    RETURN_IF_ERROR(AddText(notification, "message/disposition-notification", report));
     RETURN_IF_ERROR(report.boundary.Assign(kBoundary));
     return report.Encode(MimeMode::BuildMemory);
+}
+
+int SetMailHeaders(SMTP& client, std::string headers) {
+    HeaderField field;
+    if (FindHeaderField(headers, "Message-ID", field)) {  // servers refuse a mail with two
+        RETURN_IF_ERROR(client.SetText<&MailMessage::messageId>(""));
+    }
+    if (!FindHeaderField(headers, "MIME-Version", field)) {
+        headers += "MIME-Version: 1.0\r\n";
+    }
+    return client.SetOtherHeaders(headers.c_str());
 }
 
 // "host", or "host:port" with a name or an IPv4 address.
@@ -198,7 +217,7 @@ int AS2Receiver::MailReceipt(const std::string& addresses, std::string_view cont
         ByteString wireForm;
         RETURN_IF_ERROR(wireForm.AppendDotStuffed(content));
         RETURN_IF_ERROR(client.SetFrom(options_.smtpFrom.c_str()));
-        RETURN_IF_ERROR(client.SetOtherHeaders(headers.c_str()));
+        RETURN_IF_ERROR(SetMailHeaders(client, headers));
         RETURN_IF_ERROR(client.SetMessageBytes(wireForm.View()));
         RETURN_IF_ERROR(client.SetRecipients<kRecipientTo>(addresses.c_str()));
         RETURN_IF_ERROR(SetMailServer(client, options_.smtpServer));

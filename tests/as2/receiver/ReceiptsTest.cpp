@@ -140,7 +140,7 @@ TEST(ReceiptsTest, IsMailedToEveryAddressWithItsSignatureWhole) {
     receiver.Configure(
         {"SMTPServer=127.0.0.1:" + std::to_string(server.Port()), "SMTPFrom=as2@us.invalid"});
     ASSERT_EQ(receiver.Process(request), 0);
-    ASSERT_EQ(receiver.CallWith(RECEIVER(DO_CREATE_MDN_RECEIPT), "", "", "A dot:\r\n.\r\nmore"), 0);
+    ASSERT_EQ(receiver.CallWith(RECEIVER(DO_CREATE_MDN_RECEIPT), "", "", "A dot:\n.\nmore"), 0);
     ASSERT_EQ(
         SendLater(receiver, "MailTo:One@partner.invalid;two@partner.invalid", receiver.Receipt()),
         0)
@@ -150,6 +150,13 @@ TEST(ReceiptsTest, IsMailedToEveryAddressWithItsSignatureWhole) {
     EXPECT_EQ(envelope, "as2@us.invalid One@partner.invalid two@partner.invalid");
     const partner::Message seen = partner::Check(partner::Message::Split(content));
     EXPECT_EQ(seen["signed"] + seen["mic"], "1" + request["mic"]);
+
+    receiver.Config("ReceiptSigningProtocol=2");
+    ASSERT_EQ(receiver.CallWith(RECEIVER(DO_CREATE_MDN_RECEIPT), "", "", ""), 0);
+    ASSERT_EQ(SendLater(receiver, "mailto:a@partner.invalid", receiver.Receipt()), 0);
+    const std::string headers = partner::Message::Split(server.Received()[1].content).headers;
+    EXPECT_PRED2(Has, headers, "\r\nMIME-Version: 1.0\r\n");
+    EXPECT_TRUE(Has(headers, "Message-ID: ") && !Has(headers, "Message-Id: ")) << headers;
     EXPECT_EQ(SendLater(receiver, "mailto:bad@partner.invalid", receiver.Receipt()), 761);
     EXPECT_PRED2(Has, receiver.LastError(), "No such user");
 }
