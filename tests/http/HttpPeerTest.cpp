@@ -139,7 +139,9 @@ TEST_F(NginxTest, KeptConnectionGoesWithItsCertificateRules) {
     const std::string second = client.Fetch(HttpAction::Get, url);
     EXPECT_NE(second, first);
     ASSERT_EQ(client.Certificates().Load(kKeys + "rsa.pem", "", "*", StoreType::PemFile), 0);
-    EXPECT_NE(client.Fetch(HttpAction::Get, url), second);
+    const std::string third = client.Fetch(HttpAction::Get, url);
+    EXPECT_NE(third, second);
+    EXPECT_EQ(client.Fetch(HttpAction::Get, url), third);
 }
 
 TEST_F(NginxTest, InterruptFromEachEventOfHttp2) {
