@@ -89,8 +89,8 @@ int WriteDsa(const DsaKeyParts& parts, bool includePrivate, EmptyParts emptyPart
 // --- Reading ---
 
 // The selection stays.
-int DecodeChild(XmlDocument& document, std::string_view name, SecretString& bytes) {
-    RETURN_IF_ERROR(document.FindChild(name));
+int DecodeChild(XmlDocument& document, std::string_view name, SecretString& bytes, int number = 1) {
+    RETURN_IF_ERROR(document.FindChild(name, number));
     RETURN_IF_ERROR(bytes.AssignStr(document.GetText()));
     RETURN_IF_ERROR(bytes.Base64DecodeInPlace(false));
     return document.SelectParent();
@@ -120,6 +120,21 @@ int ReadKey(XmlDocument& document, bool isRsa, KeyMaterial& key) {
     return CompleteReadKey(key);
 }
 
+// One element may hold a whole chain.
+int ReadCertificates(XmlDocument& document, std::vector<CertificatePtr>& certificates) {
+    for (int number = 1;; number++) {
+        CertificatePtr certificate;
+        SecretString der;
+        const int code = DecodeChild(document, "X509Certificate", der, number);
+        if (code == kNoSuchChild.code && number > 1) {
+            return 0;
+        }
+        RETURN_IF_ERROR(code);
+        RETURN_IF_ERROR(X509Certificate::ParseBytes(der.View(), certificate));
+        certificates.push_back(std::move(certificate));
+    }
+}
+
 // On to the element behind the selected one and all its children; false at the end.
 bool SelectFollowing(XmlDocument& document) {
     while (document.SelectNextSibling() != 0) {
@@ -138,11 +153,7 @@ int ReadDocument(XmlParser& parser, std::string_view text,
     for (bool more = parser.HasRoot(); more;) {
         const std::string_view name = parser.GetLocalName();
         if (name.find(kCertificateElement) != std::string_view::npos) {
-            CertificatePtr certificate;
-            SecretString der;
-            RETURN_IF_ERROR(DecodeChild(parser, "X509Certificate", der));
-            RETURN_IF_ERROR(X509Certificate::ParseBytes(der.View(), certificate));
-            certificates.push_back(std::move(certificate));
+            RETURN_IF_ERROR(ReadCertificates(parser, certificates));
         } else if (name == kRsaElement || name == kDsaElement) {
             auto key = std::make_shared<KeyMaterial>();
             RETURN_IF_ERROR(ReadKey(parser, name == kRsaElement, *key));

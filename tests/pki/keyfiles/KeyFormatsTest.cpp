@@ -202,6 +202,8 @@ TEST(XmlKeysTest, FindsCertificatesAndKeysAtAnyDepth) {
     ASSERT_EQ(opened.contents.Entries().size(), 2u) << opened.trace.Data();
     EXPECT_EQ(opened.contents.Entries()[0].CertificateAt(0)->encoded.View(), Fixture("leaf.der"));
     EXPECT_EQ(opened.contents.Entries()[1].GetKind(), StoreEntry::Kind::Key);
+    const std::string chain = Replaced(data.View(), "</X509Data>", data.View().substr(10));
+    EXPECT_EQ(Opened(chain).contents.Entries().size(), 2u);
 
     const std::pair<const char*, int> kRefused[] = {
         {"<a><!-- RSAKeyValue --></a>", 280},
