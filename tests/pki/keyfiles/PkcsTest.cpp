@@ -180,6 +180,8 @@ TEST(PkcsTest, RefusesKeysThatAFormCannotCarry) {
     SecretString out;
     EXPECT_EQ(ExportPkcs8PrivateKey(*FixtureKey("rsa-public"), "", out), 290);
     EXPECT_EQ(ExportTraditionalPrivateKey(*FixtureKey("dsa-public"), "secret", out), 290);
+    const KeyPtr withoutPrimes = Opened(R"({"kty":"RSA","n":"sQ","e":"AQAB","d":"Bw"})").Key();
+    EXPECT_EQ(ExportPkcs8PrivateKey(*withoutPrimes, "", out), 290);
     EXPECT_EQ(ExportTraditionalPrivateKey(*FixtureKey("p256"), "", out), 1424);
     EXPECT_EQ(ExportTraditionalPublicKey(*FixtureKey("ed448"), out), 1424);
     KeyMaterial key;

@@ -6,7 +6,7 @@
 #include "crypto/publickey/KeyMaterial.h"
 #include "pki/x509/Issuing.h"
 
-// Without a key of any kind the file holds the certificate alone; 290 for a public key.
+// Without a key of any kind the file holds the certificate alone. 290 as EncodePkcs8PrivateKey.
 [[nodiscard]] int WritePkcs12(const X509Certificate& certificate, std::string_view password,
                               const KeyMaterial& key, ByteString& out);
 [[nodiscard]] int WritePkcs12CertificateOnly(const X509Certificate& certificate,

@@ -212,6 +212,10 @@ int WriteKeyInfo(const KeyMaterial& key, bool armour, SecretString& out, bool pu
 int EncodePkcs8PrivateKey(const KeyMaterial& key, SecretString& out, bool armour) {
     KeyMaterial complete;
     RETURN_IF_ERROR(CopyCompletedPrivate(key, complete));
+    // No program reads what such a key would become, so its owner might lose it.
+    if (complete.kind == Kind::Rsa && (complete.rsa.P.IsEmpty() || complete.rsa.Q.IsEmpty())) {
+        return kKeyNotPrivate;
+    }
     DerWriter writer;
     writer.DerOpenConstructed();
     writer.DerAppendInteger(0);

@@ -23,7 +23,7 @@
 // PKCS#8 for a private key, unless only its public part is asked for. As PEM when `armour` says so.
 [[nodiscard]] int WriteKeyInfo(const KeyMaterial& key, bool armour, SecretString& out,
                                bool publicOnly = false);
-// These two answer 290 for a key without its private part.
+// These two answer 290 for a key without its private part, or an RSA key without its primes.
 [[nodiscard]] int EncodePkcs8PrivateKey(const KeyMaterial& key, SecretString& out, bool armour);
 // "PRIVATE KEY", or with a password "ENCRYPTED PRIVATE KEY".
 [[nodiscard]] int ExportPkcs8PrivateKey(const KeyMaterial& key, std::string_view password,
