@@ -4,6 +4,7 @@
 #include <quorveledi.h>
 #include <stdio.h>
 #include <stdlib.h>
+#include <string.h>
 
 static int Set(void* imap, int property, const void* value) {
     return QuorvelEDI_IMAP_Set(imap, property, 0, value, 0);
@@ -23,25 +24,42 @@ static int Call(void* imap, int method, const char* argument) {
     return QuorvelEDI_IMAP_Do(imap, method, 1, arguments, lengths, NULL);
 }
 
-/* The file name of a part is the sender's text, so the files get names of our own. */
+/* The file name of a part is the sender's text, so the files get names of our own. The same UID
+   means the same message only as long as the mailbox keeps its UIDVALIDITY. */
+static int SavePart(void* imap, const char* id, unsigned long uid, const char* folder) {
+    char path[4096];
+    snprintf(path, sizeof path, "%s/%s-%lu-%s", folder, Text(imap, QUORVELEDI_IMAP_UID_VALIDITY, 0),
+             uid, id);
+    if (Set(imap, QUORVELEDI_IMAP_LOCAL_FILE, path) ||
+        Call(imap, QUORVELEDI_IMAP_DO_FETCH_MESSAGE_PART, id)) {
+        return 1;
+    }
+    puts(path);
+    return 0;
+}
+
 static int SaveAttachments(void* imap, unsigned long uid, const char* folder) {
-    char text[4096];
-    snprintf(text, sizeof text, "%lu", uid);
-    if (Set(imap, QUORVELEDI_IMAP_MESSAGE_SET, text) ||
+    char set[32];
+    snprintf(set, sizeof set, "%lu", uid);
+    if (Set(imap, QUORVELEDI_IMAP_MESSAGE_SET, set) ||
         Call(imap, QUORVELEDI_IMAP_DO_FETCH_MESSAGE_INFO, NULL)) {
         return 1;
     }
-    for (int part = 0; part < Number(imap, QUORVELEDI_IMAP_MESSAGE_PART_COUNT); ++part) {
-        if (*Text(imap, QUORVELEDI_IMAP_MESSAGE_PART_FILENAME, part) == 0) {
-            continue;
-        }
-        snprintf(text, sizeof text, "%s/%lu-%d", folder, uid, part);
-        if (Set(imap, QUORVELEDI_IMAP_LOCAL_FILE, text) ||
-            Call(imap, QUORVELEDI_IMAP_DO_FETCH_MESSAGE_PART,
-                 Text(imap, QUORVELEDI_IMAP_MESSAGE_PART_ID, part))) {
+    if (Number(imap, QUORVELEDI_IMAP_MESSAGE_INFO_COUNT) == 0) {
+        return 0; /* somebody has removed it since the search */
+    }
+    /* A message without parts can be a document itself. */
+    const int parts = Number(imap, QUORVELEDI_IMAP_MESSAGE_PART_COUNT);
+    if (parts == 0 &&
+        strncmp(Text(imap, QUORVELEDI_IMAP_MESSAGE_CONTENT_TYPE, 0), "text/", 5) != 0 &&
+        SavePart(imap, "1", uid, folder)) {
+        return 1;
+    }
+    for (int part = 0; part < parts; ++part) {
+        if (*Text(imap, QUORVELEDI_IMAP_MESSAGE_PART_FILENAME, part) != 0 &&
+            SavePart(imap, Text(imap, QUORVELEDI_IMAP_MESSAGE_PART_ID, part), uid, folder)) {
             return 1;
         }
-        puts(text);
     }
     return Call(imap, QUORVELEDI_IMAP_DO_ADD_MESSAGE_FLAGS, "\\Seen") != 0;
 }
@@ -75,6 +93,8 @@ int main(int count, char* arguments[]) {
                        Set(imap, QUORVELEDI_IMAP_UID_MODE, QUORVELEDI_INT(1)) ||
                        Set(imap, QUORVELEDI_IMAP_PEEK_MODE, QUORVELEDI_INT(1)) ||
                        Set(imap, QUORVELEDI_IMAP_AUTO_DECODE_PARTS, QUORVELEDI_INT(1)) ||
+                       /* A run that has failed leaves files, which the next one writes again. */
+                       Set(imap, QUORVELEDI_IMAP_OVERWRITE, QUORVELEDI_INT(1)) ||
                        Call(imap, QUORVELEDI_IMAP_DO_CONFIG, "FetchAfterSearch=False") ||
                        Call(imap, QUORVELEDI_IMAP_DO_SELECT_MAILBOX, NULL) ||
                        Call(imap, QUORVELEDI_IMAP_DO_SEARCH_MAILBOX, "UNSEEN") ||

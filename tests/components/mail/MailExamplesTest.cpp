@@ -25,12 +25,24 @@ TEST(MailExamplesTest, OneSavesTheOrderThatTheOtherHasSent) {
     dovecot.RunImaplib("alice", "imap.append('Inbox', None, None, sys.stdin.buffer.read())",
                        sink.Received().at(0).content);
 
+    dovecot.RunImaplib(
+        "alice",
+        "imap.append('Inbox', None, None, b'Content-Type: application/edi-x12\\n\\nISA*01~')");
+
     const peers::Command save{
         {EXAMPLE_HOSTS "/mail_attachments", "localhost", port(Protocol::Imap), folder.Path()},
         environment};
     const peers::Result saved = peers::Run(save);
-    EXPECT_EQ(saved.output + saved.errors, folder.At("1-2") + "\n");
-    EXPECT_EQ(folder.Content("1-2"), order);
+    EXPECT_EQ(saved.errors, "");
+    std::istringstream paths(saved.output);
+    std::string attachment, single;
+    paths >> attachment >> single;
+    EXPECT_TRUE(attachment.ends_with("-1-2") && single.ends_with("-2-1")) << saved.output;
+    const auto content = [&](const std::string& path) {
+        return folder.Content(path.substr(std::min(folder.At("").size(), path.size())));
+    };
+    EXPECT_EQ(content(attachment), order);
+    EXPECT_EQ(content(single), "ISA*01~");
     const peers::Result again = peers::Run(save);
     EXPECT_EQ(again.output + again.errors, "");
 }
