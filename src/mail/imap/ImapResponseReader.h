@@ -1,7 +1,8 @@
 // Cuts the bytes of an IMAP server into responses, in any cutting and without a socket.
 //
 // A response is a line, and after each literal that a line announces, a further line. Literals are
-// read by their count, so nothing inside one can pass for the server's words.
+// read by their count, so nothing inside one can pass for the server's words. Nor can anything
+// behind a lone LF, which a careless server may leave in a quoted subject.
 #pragma once
 
 #include "mail/LineCutter.h"
@@ -43,7 +44,7 @@ private:
     Step ReadLiteral(std::string_view& input);
     bool CarriesData() const;
 
-    LineCutter lines_{kLargestResponse, LineCutter::LineEnd::AlsoLoneLf};
+    LineCutter lines_{kLargestResponse};
     LineCutter literalLines_{kLongestLiteralPiece};
     std::string response_;
     std::string_view line_;

@@ -133,5 +133,13 @@ std::string QuoteImapString(std::string_view text, bool removesEnclosingQuotes) 
 }
 
 std::string FormatFlagList(std::string_view flags) {
-    return flags.starts_with('(') ? std::string(flags) : "(" + std::string(flags) + ")";
+    const ImapValue list = ImapCursor(flags).Next();
+    std::string kept;
+    for (ImapCursor members = list.IsList() ? ImapCursor(list) : ImapCursor(flags);
+         const ImapValue flag = members.Next();) {
+        if (!flag.Is("\\Recent")) {
+            kept.append(kept.empty() ? "" : " ").append(flag.raw);
+        }
+    }
+    return "(" + kept + ")";
 }

@@ -11,7 +11,8 @@ TEST(ImapScriptTest, PassesOverWhatACommandDidNotAskFor) {
     const auto amid = [](const std::string& line) {
         return kNoise + line + "\r\n" + kNoise + "$ ok\r\n";
     };
-    const std::string info = "(ENVELOPE (NIL " + Literal("x0003 OK") + ") BODY (\"a\" \"b\"))";
+    const std::string info = "(ENVELOPE (NIL " + Literal("x0003 OK") +
+                             " NIL NIL NIL NIL NIL NIL \"\n$ NO\") BODY (a b))";
     const Dialogue server = Dialogue::Imap({
         {"SEARCH", amid("* SEARCH 4 7 (MODSEQ 9)")},
         {"FETCH 4 ", amid("* 4 FETCH " + info)},
@@ -85,7 +86,7 @@ TEST(ImapScriptTest, NoTextAddsACommandOrAHeader) {
     imap.Set(IMAP_(MESSAGE_HEADER_FIELD), "A", 0);
     imap.Set(IMAP_(MESSAGE_HEADER_VALUE), "1\r\nB: 2\r\n folded", 0);
     imap.Set(IMAP_(MESSAGE_TEXT), "end");
-    imap.Set(IMAP_(MESSAGE_FLAGS), "\\Seen");
+    imap.Set(IMAP_(MESSAGE_FLAGS), "(\\Recent \\Seen)");
     imap.Config("AppendToMailboxDateTime=date");
     ASSERT_EQ(imap.Try(IMAP_(DO_APPEND_TO_MAILBOX)), "0");
 

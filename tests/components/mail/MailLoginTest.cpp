@@ -109,6 +109,38 @@ TEST(MailLoginTest, TlsStartsInBothWaysOnBothEngines) {
     }
 }
 
+TEST(MailLoginTest, TheUsualPortIsUpgradedBehindAProxyToo) {
+    ImapHost imap(143);
+    PopHost pop(110);
+    const struct {
+        MailHost& host;
+        int firewallType, firewallHost, firewallPort;
+        const char *greeting, *heard;
+    } cases[] = {
+        {imap, IMAP_(FIREWALL_TYPE), IMAP_(FIREWALL_HOST), IMAP_(FIREWALL_PORT), "* OK\r\n",
+         "CONNECT localhost:143 x0000 STARTTLS\r\n"},
+        {pop, POP_(FIREWALL_TYPE), POP_(FIREWALL_HOST), POP_(FIREWALL_PORT), "+OK\r\n",
+         "CONNECT localhost:110 STLS\r\n"},
+    };
+    for (const auto& c : cases) {
+        std::string heard;
+        {
+            const peers::ScriptedPeer proxy({.onConnection = [&](auto& client) {
+                const std::string request = client.ReadThrough("\r\n\r\n");
+                client.Send(std::string("HTTP/1.1 200 OK\r\n\r\n") + c.greeting);
+                heard = request.substr(0, request.find("HTTP")) + client.ReadThrough("\r\n");
+            }});
+            c.host.SetNumber(c.firewallType, 1);
+            c.host.Set(c.firewallHost, "127.0.0.1");
+            c.host.SetNumber(c.firewallPort, proxy.Port());
+            c.host.Set(c.host.ids.server, "localhost");
+            c.host.SetNumber(c.host.ids.startMode, 0);
+            EXPECT_EQ(c.host.Connect(), 301);
+        }
+        EXPECT_EQ(heard, c.heard);
+    }
+}
+
 TEST(MailLoginTest, ARefusedUpgradeLeavesNoConnectionForASecret) {
     const Dialogue servers[] = {Dialogue::Imap({{"STARTTLS", "$ NO never\r\n"}}),
                                 Dialogue::Pop({{"STLS", "-ERR never\r\n"}}),
