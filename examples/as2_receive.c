@@ -110,6 +110,10 @@ static const char* Receive(int connection, const char* path) {
     if (strcasecmp(partner, "self") == 0 || !ApplyProfile(partner)) {
         return "403 Forbidden";
     }
+    /* A profile without an Organization has no folders, and the payload would end with us. */
+    if (*Text(QUORVELEDI_AS2RECEIVER_INCOMING_DIRECTORY) == 0) {
+        return "500 Internal Server Error";
+    }
 
     const int code = Call(QUORVELEDI_AS2RECEIVER_DO_PROCESS_REQUEST, NULL);
     if (code == 0) {

@@ -29,8 +29,9 @@ TEST(ExamplesTest, TheReadmeLeadsFromTwoCertificatesToAVerifiedReceipt) {
 
 TEST(ExamplesTest, TheReceiverServesOnlyPartnersWhoSign) {
     peers::Server host;
-    std::filesystem::create_directory(host.Folder().At("partner"));
-    std::filesystem::create_directory(host.Folder().At("strict"));
+    for (const char* name : {"nameless", "partner", "strict"}) {
+        std::filesystem::create_directory(host.Folder().At(name));
+    }
     ASSERT_TRUE(host.Start(
         {.arguments = {EXAMPLES "/as2_receive", "@FOLDER@", "@PORT@"},
          .files = {{"me.cfg", "<MyInfo><Organization>us</Organization><SigningCert>" +
@@ -38,6 +39,9 @@ TEST(ExamplesTest, TheReceiverServesOnlyPartnersWhoSign) {
                    {"strict/partner.cfg",
                     "<PartnerInfo><Organization>strict</Organization>"
                     "<RequireEncrypt>true</RequireEncrypt></PartnerInfo>"},
+                   {"nameless/partner.cfg", "<PartnerInfo><SigningCert>" +
+                                                partner::KeyFile("partner.crt") +
+                                                "</SigningCert></PartnerInfo>"},
                    {"partner/partner.cfg",
                     "<PartnerInfo><Organization>partner</Organization><SigningCert>" +
                         partner::KeyFile("partner.crt") + "</SigningCert></PartnerInfo>"}}}));
@@ -51,6 +55,7 @@ TEST(ExamplesTest, TheReceiverServesOnlyPartnersWhoSign) {
         {{"layers="}, "200", "processed/Error"},
         {{"layers=sign", "from=SeLf"}, "403", ""},
         {{"layers=sign", "from=../partner"}, "403", ""},
+        {{"layers=sign", "from=nameless"}, "500", ""},  // once confirmed, and kept nowhere
     };
     for (const auto& [options, status, disposition] : cases) {
         const partner::Message reply = partner::Post(
