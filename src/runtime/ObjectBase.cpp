@@ -50,7 +50,7 @@ int ObjectBase::SetEventError(int code, std::string_view text) {
 }
 
 int ObjectBase::ConfigText(const char* request, const char*& reply) {
-    configReply_.Clear();
+    configReply_.Wipe();  // it may have been a key
     reply = configReply_.Data();
     ConfigSetting setting;
     RETURN_IF_ERROR(setting.Parse(request));

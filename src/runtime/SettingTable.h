@@ -19,6 +19,7 @@
 // back to it. "[i]" in a name is for the reader: the function finds the index in the request.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <functional>
 #include <span>
@@ -29,6 +30,7 @@
 
 #include "runtime/ObjectBase.h"
 #include "runtime/SecretString.h"
+#include "runtime/text/TextHelpers.h"
 
 // What a new instance answers to a query, letter for letter, or why there is no such text.
 struct SettingDefault {
@@ -110,11 +112,15 @@ inline int ConfigFlag(bool& value, const ConfigSetting& request, ByteString& rep
     return 0;
 }
 
-// Bytes that are written as hex digits, and answer in lower case.
+// Bytes that are written as hex digits, and answer in lower case. 432 for any other text.
 inline int ConfigHex(std::string& bytes, const ConfigSetting& request, ByteString& reply) {
     if (request.isQuery) {
         reply.Clear();
         return reply.AppendHexLower(bytes.data(), std::ssize(bytes));
+    }
+    const std::string_view digits = request.value.View();
+    if (digits.size() % 2 != 0 || !std::all_of(digits.begin(), digits.end(), IsHexDigit)) {
+        return kBadArgument;  // the decoder would take it for 0xFF
     }
     ByteString decoded;
     RETURN_IF_ERROR(decoded.AppendHexDecoded(request.value.Data()));

@@ -67,6 +67,10 @@ TEST_F(IssuingTest, ARequestIsForTheKeyOfItsName) {
         host_.Config(std::string("CSRSubjectHex=") + pairs);
         EXPECT_EQ(host_.Do(METHOD(GENERATE_CSR), {"CN=Unused", ""}), 285);
     }
+    for (const char* text : {"4g", "434"}) {
+        EXPECT_EQ(host_.Do(METHOD(CONFIG), {std::string("CSRSubjectHex=") + text}), 432);
+    }
+    EXPECT_EQ(host_.Config("CSRSubjectHex"), "434e3d61");
     host_.Config("CSRSubjectHex=");
     host_.Config("RequestSubjectAltNames=a.example");  // without "dns:" it would be no name
     EXPECT_EQ(host_.Do(METHOD(GENERATE_CSR), {"CN=Own", ""}), 445);
