@@ -88,11 +88,15 @@ int WriteDsa(const DsaKeyParts& parts, bool includePrivate, EmptyParts emptyPart
 
 // --- Reading ---
 
-// The selection stays.
-int DecodeChild(XmlDocument& document, std::string_view name, SecretString& bytes, int number = 1) {
-    RETURN_IF_ERROR(document.FindChild(name, number));
+int DecodeText(const XmlDocument& document, SecretString& bytes) {
     RETURN_IF_ERROR(bytes.AssignStr(document.GetText()));
-    RETURN_IF_ERROR(bytes.Base64DecodeInPlace(false));
+    return bytes.Base64DecodeInPlace(false);
+}
+
+// The selection stays.
+int DecodeChild(XmlDocument& document, std::string_view name, SecretString& bytes) {
+    RETURN_IF_ERROR(document.FindChild(name));
+    RETURN_IF_ERROR(DecodeText(document, bytes));
     return document.SelectParent();
 }
 
@@ -120,19 +124,20 @@ int ReadKey(XmlDocument& document, bool isRsa, KeyMaterial& key) {
     return CompleteReadKey(key);
 }
 
-// One element may hold a whole chain.
+// One element may hold a whole chain, among other children. The selection stays.
 int ReadCertificates(XmlDocument& document, std::vector<CertificatePtr>& certificates) {
-    for (int number = 1;; number++) {
-        CertificatePtr certificate;
-        SecretString der;
-        const int code = DecodeChild(document, "X509Certificate", der, number);
-        if (code == kNoSuchChild.code && number > 1) {
-            return 0;
+    constexpr std::string_view kChild = "X509Certificate";
+    RETURN_IF_ERROR(document.FindChild(kChild));
+    do {
+        if (document.GetLocalName() == kChild) {
+            CertificatePtr certificate;
+            SecretString der;
+            RETURN_IF_ERROR(DecodeText(document, der));
+            RETURN_IF_ERROR(X509Certificate::ParseBytes(der.View(), certificate));
+            certificates.push_back(std::move(certificate));
         }
-        RETURN_IF_ERROR(code);
-        RETURN_IF_ERROR(X509Certificate::ParseBytes(der.View(), certificate));
-        certificates.push_back(std::move(certificate));
-    }
+    } while (document.SelectNextSibling() == 0);
+    return document.SelectParent();
 }
 
 // On to the element behind the selected one and all its children; false at the end.
