@@ -14,7 +14,14 @@ public:
     }
     const char* GetAltNames() { return Store().GetSubjectAltNames(false); }
     int GetHasPrivateKey() const { return HasPrivateKey(); }
-    void SetKeyUsage(const char* text) { SetUsageFlags(KeyUsageBitsFromText(text)); }
+    int SetKeyUsage(const char* text) {
+        const int bits = KeyUsageBitsFromText(text);
+        if (bits == 0 && !IsEmptyStr(text)) {
+            return ReportFailure(kBadArgument, "Unknown key usage.");
+        }
+        SetUsageFlags(bits);
+        return 0;
+    }
 
     int GetExtensionCount() const { return Store().GetExtensionCount(); }
     int GetExtensionCritical(int index) const { return Store().GetExtensionCritical(index); }
@@ -75,7 +82,8 @@ constexpr PropertyRow kProperties[] = {
     SelectionProperty<&CertStore::GetSha256Thumbprint>(20, "CertSHA256Thumbprint",
                                                        "The same with SHA-256"),
     SelectionProperty<&CertStore::GetKeyUsage, &CertMgr::SetKeyUsage>(
-        21, "CertKeyUsage", "The key usage in words; writing sets that of new certificates"),
+        21, "CertKeyUsage",
+        "The key usage, as in Certificate Signing; writing sets that of new certificates"),
     Property<&CertMgr::GetUsageFlags, &CertMgr::SetUsageFlags>(
         22, "CertUsageFlags", "The same as bits: 0x80 signatures, 0x20 keys, 0x04 certificates"),
     SelectionProperty<&CertStore::GetVersion>(23, "CertVersion", "V1, V2 or V3"),

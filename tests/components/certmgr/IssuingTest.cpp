@@ -154,7 +154,8 @@ TEST_F(IssuingTest, IssuesIntoEachKindOfFileButTheIssuersOwn) {
         ASSERT_EQ(host_.Select(folder_.At("ca.pfx")), 0);
         host_.NameStore(folder_.At("new"), c.type);
         host_.Set(PROPERTY(CERT_EXTENDED_KEY_USAGE), "1.3.6.1.5.5.7.3.1");
-        host_.SetNumber(PROPERTY(CERT_USAGE_FLAGS), 0x80);
+        ASSERT_EQ(host_.Set(PROPERTY(CERT_KEY_USAGE), "Digital Signatures"), 0);
+        EXPECT_EQ(host_.Set(PROPERTY(CERT_KEY_USAGE), "keyCertSign"), 432);
         ASSERT_EQ(host_.Do(METHOD(ISSUE_CERTIFICATE), {"CN=Server", 2}), 0) << c.type;
         EXPECT_EQ(host_.Number(PROPERTY(CERT_HAS_PRIVATE_KEY)), c.type == 2);
         Tool({"openssl", "verify", "-CAfile", "ca.crt", "-purpose", "sslserver"}, Tool(c.reader));
