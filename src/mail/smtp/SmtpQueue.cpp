@@ -169,11 +169,10 @@ int SMTP::Replay(const std::string& path) {
 int SMTP::ReplayCommands(ChunkFileReader& reader) {
     for (ByteString line;;) {
         bool atEnd = false;
-        if (const int code = reader.ReadLine(line, atEnd); code != 0 || atEnd) {
+        const int code = reader.ReadLine(line, atEnd);
+        // Without DATA the rest would run as commands, and an answer to them pass for acceptance.
+        if (code != 0 || atEnd || line.IsEmpty()) {
             return ReportFailure(code != 0 ? code : kFileReadFailed, "Can't read queue file.");
-        }
-        if (line.IsEmpty()) {
-            return 0;
         }
         if (line.Equals("DATA")) {
             return Exchange(CommandLine("DATA"), ReplyKind::WantsMore);

@@ -72,6 +72,17 @@ TEST(SmtpQueueTest, ADeliveredFileNeverLooksUnsent) {
     EXPECT_EQ(smtp.errors.size(), 1u);
 }
 
+TEST(SmtpQueueTest, AFileWithoutAMessageIsNotSent) {
+    const Dialogue server = Dialogue::Smtp();
+    for (const char* content : {"", "MAIL FROM:<a@x>\r\n", "MAIL FROM:<a@x>\r\n\r\nNOOP\r\n"}) {
+        const TempFolder queue;
+        queue.Put("damaged.queued", content);
+        SmtpHost smtp(server.Port());
+        EXPECT_EQ(smtp.Try(SMTP_(DO_PROCESS_QUEUE), queue.Path()), "6 Can't read queue file.");
+        EXPECT_EQ(Extensions(queue), Lines{".failed"});
+    }
+}
+
 template <class Work>
 pid_t Fork(Work work) {
     const pid_t child = fork();
