@@ -200,6 +200,11 @@ int SMTP::ReadReply(ReplyKind& kind) {
         }
     } while (kind == ReplyKind::NotFinal);
     FinishExchange();
+    if (Reply().StartsWith("421")) {  // the server is closing, and would hear no other command
+        const int code = ReportRefusal();
+        CloseConnection();
+        return code;
+    }
     return 0;
 }
 

@@ -77,6 +77,9 @@ int SMTP::BuildEnvelope(std::string_view verb, std::vector<EnvelopeLine>& envelo
                                                                         : options_.stopOnToErrors});
         }
     }
+    if (envelope.size() == 1) {
+        return ReportFailure(kNoRecipient);  // names alone: no server would take it from the queue
+    }
     const auto breaks = [](const EnvelopeLine& line) { return HasLineBreak(line.text); };
     return std::ranges::any_of(envelope, breaks) ? ReportLineBreak() : 0;
 }

@@ -86,6 +86,7 @@ TEST(SmtpTest, RefusesABadMessageBeforeTheServerHearsOfIt) {
     } cases[] = {
         {SMTP_(FROM), "", "164 Please specify a sender (From)."},
         {SMTP_(TO), "", "165 Please specify a recipient (To)."},
+        {SMTP_(TO), "Jane Doe", "165 Please specify a recipient (To)."},
         {SMTP_(RETURN_PATH), "a@x>\r\nRCPT TO:<b@x", lineBreak},
         {SMTP_(MESSAGE_RECIPIENT_ADDRESS), "a@x>\nRCPT TO:<b@x", lineBreak},
         {SMTP_(MESSAGE_RECIPIENT_OPTIONS), "\rQUIT", lineBreak},
@@ -110,6 +111,8 @@ TEST(SmtpTest, OnlyAnAcceptedMessageIsASuccess) {
         std::string line, answer, outcome;
         bool staysConnected;
     } cases[] = {
+        {"EHLO", "421 busy\r\n<close>", "161 SMTP protocol error. 421 busy.", false},
+        {"RSET", "421 idle\r\n<close>", "161 SMTP protocol error. 421 idle.", false},
         {"RCPT", "550 no\r\n", "161 SMTP protocol error. 550 no.", true},
         {"DATA", "250 ok\r\n", "161 SMTP protocol error. 250 ok.", true},
         {"<end of data>", "354 more\r\n", "161 SMTP protocol error. 354 more.", false},
