@@ -23,9 +23,9 @@ public:
 };
 
 template <class Next>
-std::string ReadStream(Next next) {
+std::string ReadStream(std::uint32_t logLevel, Next next) {
     SshSettings settings;
-    settings.logLevel = 3;
+    settings.logLevel = logLevel;
     // Without the large groups, which take a second for each input.
     settings.lists.keyExchange =
         "curve25519-sha256,ecdh-sha2-nistp256,diffie-hellman-group1-sha1,"
@@ -93,8 +93,9 @@ private:
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     SshReader input({reinterpret_cast<const char*>(data), size});
     const std::uint8_t choice = input.U8();
+    const std::uint32_t logLevel = choice % 8 < 4 ? 2 : 3;  // dumps take half of the time
     if (choice % 2 == 0) {
-        return CheckAnyCutting(data, size, [](auto next) { return ReadStream(next); });
+        return CheckAnyCutting(data, size, [&](auto next) { return ReadStream(logLevel, next); });
     }
     Prompter prompter(input);
     RunAgainst(
@@ -105,6 +106,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
         },
         [&](SFTP& sftp) {
             sftp.SetSink(&prompter);
+            sftp.Ssh().logLevel = logLevel;
             sftp.SetAuthMode(choice % 4 == 3 ? SshCredentials::Mode::Custom
                                              : SshCredentials::Mode::Password);
             (void)sftp.Logon();
