@@ -39,6 +39,38 @@ TEST(SshPacketTest, TheFirstCompressedPacketNeedsAZlibHeader) {
     }
 }
 
+TEST(SshPacketTest, EncryptedPacketsMayArriveByteByByte) {
+    const std::string payloads[] = {"\x32", std::string(31, 'a'), std::string(3000, 'b')};
+    for (const std::string_view name : SplitList(kDefaultSshCiphers)) {
+        for (const char* mac : {"hmac-sha1-96", "hmac-sha2-256-etm@openssh.com"}) {
+            SCOPED_TRACE(testing::Message() << name << " " << mac);
+            SshDirectionKeys keys;
+            keys.cipher = FindSshCipher(name);
+            keys.mac = keys.cipher->IsAead() ? nullptr : FindSshMac(mac);
+            const std::string key(64, 'k');
+            ASSERT_EQ(keys.iv.Assign(key.data(), keys.cipher->ivLength), 0);
+            ASSERT_EQ(keys.key.Assign(key.data(), keys.cipher->keyLength), 0);
+            ASSERT_EQ(keys.macKey.Assign(key.data(), 20), 0);
+            SshPacketWriter writer;
+            SshPacketReader reader;
+            ASSERT_EQ(writer.SetKeys(keys, false) + reader.SetKeys(keys, false), 0);
+            writer.StartDeflating();
+            reader.StartInflating();
+            std::string expected, received;
+            for (const std::string& payload : payloads) {
+                ASSERT_EQ(writer.WritePacket(payload), 0);
+                expected += payload + '|';
+            }
+            for (const char& byte : writer.Output()) {
+                std::string_view input(&byte, 1), payload;
+                ASSERT_EQ(reader.ReadPacket(input, payload), 0) << reader.LastFailure().text;
+                received.append(payload).append(payload.empty() ? "" : "|");
+            }
+            EXPECT_EQ(received, expected);
+        }
+    }
+}
+
 TEST(SshParamCodecTest, WritesAndReadsFields) {
     SshParamCodec codec;
     const std::pair<const char*, const char*> fields[] = {
