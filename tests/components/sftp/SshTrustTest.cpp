@@ -104,13 +104,13 @@ TEST(SshTrustTest, ByACertificateForThisHost) {
     }
 }
 
-// Passes all bytes on, but changes what the server sends together with its NEWKEYS and behind it:
-// the first that is encrypted. False ends the connection there.
-using Change = std::function<bool(std::string& encrypted)>;
+// Passes all bytes on, but changes the block that has the server's NEWKEYS and the first encrypted
+// packet behind it. False ends the connection there.
+using Change = std::function<bool(std::string& block, std::size_t newKeys)>;
+constexpr std::size_t kNewKeysSize = 16;
 
 void Relay(int client, int port, const Change& change) {
     constexpr std::string_view kNewKeys("\0\0\0\x0C\x0A\x15", 6);
-    constexpr std::size_t kNewKeysSize = 16;
     const platform::Descriptor server(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
     const sockaddr_in address{
         AF_INET, htons(static_cast<std::uint16_t>(port)), {htonl(INADDR_LOOPBACK)}, {}};
@@ -123,46 +123,49 @@ void Relay(int client, int port, const Change& change) {
         block.resize(
             std::max<ssize_t>(recv(ends[fromServer ? 1 : 0].fd, block.data(), block.size(), 0), 0));
         goesOn = !block.empty();
-        const std::size_t mark = fromServer ? block.find(kNewKeys) : block.npos;
-        if (mark != block.npos) {
-            std::string encrypted = block.substr(mark + kNewKeysSize);
-            EXPECT_GT(encrypted.size(), 40U);
-            goesOn = change(encrypted);
-            block.replace(mark + kNewKeysSize, block.npos, encrypted);
+        const std::size_t newKeys = fromServer ? block.find(kNewKeys) : block.npos;
+        if (newKeys != block.npos) {
+            EXPECT_GT(block.size(), newKeys + kNewKeysSize + 40);
+            goesOn = change(block, newKeys);
         }
         send(ends[fromServer ? 0 : 1].fd, block.data(), block.size(), MSG_NOSIGNAL);
     }
 }
 
-TEST(SshRelayTest, NobodyOnThePathChangesWhatIsEncrypted) {
+TEST(SshRelayTest, NobodyOnThePathChangesAnything) {
     const std::string kIgnore("\0\0\0\x0C\x0A\x02\0\0\0\0\0\0\0\0\0\0", 16);
+    constexpr std::size_t kInPacket = kNewKeysSize + 25;
     const struct {
         Change change;
         std::string codes;
     } cases[] = {
-        {[](std::string& encrypted) { return encrypted[25] ^= 1, true; }, "1015"},
+        {[&](auto& block, auto newKeys) { return block.insert(newKeys, kIgnore), true; }, "1119"},
         // It may pass for a length.
-        {[&](std::string& encrypted) { return encrypted.insert(0, kIgnore), true; }, "1015 1118"},
-        {[](std::string& encrypted) { return encrypted.resize(25), false; }, "1001"},
+        {[&](auto& block, auto newKeys) {
+             return block.insert(newKeys + kNewKeysSize, kIgnore), true;
+         },
+         "1015 1118"},
+        {[](auto& block, auto newKeys) { return block[newKeys + kInPacket] ^= 1, true; }, "1015"},
+        {[](auto& block, auto newKeys) { return block.resize(newKeys + kInPacket), false; },
+         "1001"},
     };
     peers::Server server;
     ASSERT_TRUE(StartOpenSsh(server, {.configuration = "Ciphers +aes256-cbc"}));
-    for (const char* algorithms :
-         {"aes256-ctr", "aes256-cbc", "aes256-gcm@openssh.com", "chacha20-poly1305@openssh.com",
-          "aes256-ctr hmac-sha2-256-etm@openssh.com"}) {
-        const std::string cipher(algorithms, strcspn(algorithms, " "));
+    for (const auto& [cipher, mac] : {std::pair{"aes256-ctr", "hmac-sha2-256"},
+                                      {"aes256-cbc", "hmac-sha2-256"},
+                                      {"aes256-ctr", "hmac-sha2-256-etm@openssh.com"},
+                                      {"aes256-gcm@openssh.com", "hmac-sha1"},
+                                      {"chacha20-poly1305@openssh.com", "hmac-sha1"}}) {
         for (const auto& c : cases) {
             const peers::ScriptedPeer relay({.onConnection = [&](auto& connection) {
                 Relay(connection.descriptor, server.Port(), c.change);
             }});
-            SftpHost host(server, {"SSHEncryptionAlgorithms=" + cipher});
-            if (cipher != algorithms) {
-                host.Config("SSHMacAlgorithms=" + std::string(algorithms + cipher.size() + 1));
-            }
+            SftpHost host(server, {"SSHEncryptionAlgorithms=" + std::string(cipher),
+                                   "SSHMacAlgorithms=" + std::string(mac)});
             host.SetNumber(SFTP_PROP(SSH_PORT), relay.Port());
             const int code = host.Logon();
             EXPECT_NE(c.codes.find(std::to_string(code)), std::string::npos)
-                << algorithms << ": " << code << " " << host.LastError();
+                << cipher << ", " << mac << ": " << code << " " << host.LastError();
             EXPECT_FALSE(host.Told("Attempting password"));
         }
     }
