@@ -190,6 +190,18 @@ int SMTP::CheckReply(std::optional<ReplyKind> wanted) {
     return kind != ReplyKind::Refused && kind == wanted.value_or(kind) ? 0 : ReportRefusal();
 }
 
+// A server that refuses a message half-way says why before it closes.
+int SMTP::SendMessageData(std::string_view bytes) {
+    const int code = SendData(bytes);
+    if (code == 0 || code == kInterrupted.code) {
+        return code;
+    }
+    const std::string text = LastErrorText();
+    const int refusal = CheckReply();
+    BeginExchange();  // the message is unfinished all the same
+    return refusal == kSmtp.protocolError.code ? refusal : ReportFailure(code, text);
+}
+
 int SMTP::ReadReply(ReplyKind& kind) {
     do {
         RETURN_IF_ERROR(ReadReplyLine());

@@ -156,6 +156,7 @@ private:
     // Without `wanted`, 2xx and 3xx will do.
     int Exchange(const CommandLine& line, std::optional<ReplyKind> wanted = {});
     int CheckReply(std::optional<ReplyKind> wanted = {});
+    int SendMessageData(std::string_view bytes);
     int ReadReply(ReplyKind& kind);
     int ReportRefusal();
 

@@ -150,7 +150,7 @@ int SMTP::Replay(const std::string& path) {
     }
     RETURN_IF_ERROR(ReplayCommands(reader));
     BeginExchange();
-    MessageWriter writer([this](std::string_view bytes) { return SendData(bytes); });
+    MessageWriter writer([this](std::string_view bytes) { return SendMessageData(bytes); });
     for (;;) {
         const char* bytes = nullptr;
         int length = 0;

@@ -41,7 +41,7 @@ int SMTP::SendMessage(std::string_view verb, PendingFile* queueFile) {
     } const transit{*this};
     MessageWriter writer([=, this](std::string_view bytes) {
         if (queueFile == nullptr) {
-            return SendData(bytes);
+            return SendMessageData(bytes);
         }
         RETURN_IF_ERROR(CheckAbort());
         const int code = queueFile->Write(bytes);

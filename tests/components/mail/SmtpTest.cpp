@@ -128,6 +128,22 @@ TEST(SmtpTest, OnlyAnAcceptedMessageIsASuccess) {
     }
 }
 
+TEST(SmtpTest, TellsWhyTheServerClosesInTheMiddleOfAMessage) {
+    const peers::ScriptedPeer server({.onConnection = [](auto& client) {
+        for (const char* answer : {"220 \r\n", "250 \r\n", "250 \r\n", "250 \r\n", "250 \r\n"}) {
+            client.Send(answer);
+            client.ReadThrough("\r\n");
+        }
+        client.Send("354 go\r\n");
+        client.ReadThrough("\r\n\r\n");
+        client.Send("552 too large\r\n");
+    }});
+    SmtpHost smtp(server.Port());
+    smtp.SetBytes(SMTP_(MESSAGE_BYTES), std::string(30'000'000, 'x'));  // more than any buffer
+    EXPECT_EQ(smtp.Send(), "161 SMTP protocol error. 552 too large.");
+    EXPECT_FALSE(smtp.IsConnected());
+}
+
 TEST(SmtpTest, ResetKeepsTheMessageAndResetHeadersEmptiesIt) {
     SmtpHost smtp(2525);
     smtp.Config("SendRSET=False");
