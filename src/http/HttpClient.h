@@ -322,7 +322,7 @@ private:
     bool ownsTunnel_ = false;  // the socket's proxy record was filled from ours
 
     std::string connectedRoute_;       // tells whether the open connection suits the next request
-    bool connectionHasLogin_ = false;  // it has carried the answer to a server's challenge
+    bool connectionHasLogin_ = false;  // it has carried the answer to a challenge of NTLM
     bool closedByPeer_ = false;
     std::optional<Action> action_;
     RequestBody body_;

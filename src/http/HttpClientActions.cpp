@@ -265,13 +265,18 @@ int HttpClient::SendRequest() {
         return Fail(code, RequestBody::Describe(code));
     }
     action_->holdsBodyBack = HasBody() && !action_->mustSendBody && IsHandshakeUnfinished();
-    connectionHasLogin_ |= server_.UsesTokens() && !server_.challenge.empty();
-    server_.challenge.clear();
-    proxy_.challenge.clear();
-    server_.isStale |= server_.UsesTokens();
-    proxy_.isStale |= proxy_.UsesTokens();
+    const bool answersProxy = proxy_.UsesTokens() && !proxy_.challenge.empty();
+    for (HttpLogin* login : {&server_, &proxy_}) {
+        connectionHasLogin_ |= login->UsesTokens() && !login->challenge.empty();
+        login->challenge.clear();
+        login->isStale |= login->UsesTokens();
+    }
     RETURN_IF_ERROR(CreateExchange());
     RETURN_IF_ERROR(exchange_->Send());
+    if (answersProxy) {
+        proxy_.authorization
+            .Wipe();  // the connection is logged in, and Apache refuses a repetition
+    }
     LogJoinedVerbose("Request Sent");
     return 0;
 }

@@ -134,15 +134,18 @@ TEST(HttpEngineTest, NtlmLogsInAtProxyAndServerWithTheirOwnAccounts) {
     const std::string last = proxy.Request(2);
     EXPECT_EQ(FirstLine(last), "POST http://[::1]:81/p");
     EXPECT_EQ(BodyOf(proxy.Request(0)) + BodyOf(proxy.Request(1)) + "|" + BodyOf(last), "|data");
-    const auto tokenOf = [&](const std::string& header) {
-        std::string_view rest = std::string_view(last).substr(last.find(header) + header.size());
+    EXPECT_FALSE(Contains(last, "Proxy-Authorization"));  // the connection is logged in there
+    const auto tokenOf = [&](std::size_t index, const std::string& header) {
+        const std::string request = proxy.Request(index);
+        std::string_view rest =
+            std::string_view(request).substr(request.find(header) + header.size());
         ByteString token;
         EXPECT_EQ(DecodeBase64Line(TakeLine(rest), token), 0);
         EXPECT_EQ(token.ReplaceAll({"\0", 1}, ""), 0);
         return std::string(token.View());
     };
-    EXPECT_TRUE(Contains(tokenOf("\nAuthorization: NTLM "), "serveruser"));
-    EXPECT_TRUE(Contains(tokenOf("Proxy-Authorization: NTLM "), "proxyuser"));
+    EXPECT_TRUE(Contains(tokenOf(2, "\nAuthorization: NTLM "), "serveruser"));
+    EXPECT_TRUE(Contains(tokenOf(1, "Proxy-Authorization: NTLM "), "proxyuser"));
     EXPECT_EQ(client.Result(client.DoAction(HttpAction::Post)),
               "157 Proxy error: HTTP protocol error. 407 Proxy.");
     EXPECT_EQ(proxy.Connections(), 2);  // one for each action

@@ -170,7 +170,7 @@ TEST_F(NginxTest, InterruptFromEachEventOfHttp2) {
 }
 
 TEST_F(NginxTest, ProxiesPassPlainAndTunnelledRequests) {
-    peers::Server tinyproxy, apache;
+    peers::Server tinyproxy, apache, ntlmProxy;
     ASSERT_TRUE(tinyproxy.Start(
         {.arguments = {"tinyproxy", "-d", "-c", "conf"},
          .files = {{"conf", "Listen 127.0.0.1\nPort @PORT@\nBasicAuth user secret\n"}}}));
@@ -181,21 +181,37 @@ TEST_F(NginxTest, ProxiesPassPlainAndTunnelledRequests) {
     setup.files["users"] =
         "user:proxy:" + peers::Run({{"md5sum"}}, "user:proxy:secret").output.substr(0, 32) + "\n";
     ASSERT_TRUE(apache.Start(setup));
-    for (const int scheme : {0, 1}) {
+    setup = peers::ApacheSetup(
+        {"proxy", "proxy_connect", "proxy_http", "auth_gssapi"},
+        "ProxyRequests On\nAllowCONNECT 1-65535\n<Proxy *>\nAuthName proxy\nAuthType GSSAPI\n"
+        "GssapiAllowedMech ntlmssp\nGssapiAcceptorName HTTP@localhost\n"
+        "GssapiConnectionBound On\nRequire valid-user\n</Proxy>\n");
+    setup.files["ntlm"] = "DOMAIN:user:secret\n";
+    setup.environment = {"NTLM_USER_FILE=@FOLDER@/ntlm", "LM_COMPAT_LEVEL=2"};
+    ASSERT_TRUE(ntlmProxy.Start(setup));
+    const struct {
+        int scheme;
+        const peers::Server& proxy;
+        const char* user;
+    } kProxies[] = {{0, tinyproxy, "user"}, {1, apache, "user"}, {4, ntlmProxy, "DOMAIN\\user"}};
+    for (const auto& [scheme, proxy, user] : kProxies) {
         for (const bool onWorker : {false, true}) {
             SCOPED_TRACE(testing::Message() << scheme << " " << onWorker);
             TestClient client;
             client.Http().useWinInet = onWorker;
-            client.SetProxyServer("127.0.0.1");
-            client.SetProxyPort((scheme == 0 ? tinyproxy : apache).Port());
+            client.SetProxyServer("localhost");
+            client.SetProxyPort(proxy.Port());
             client.SetProxyAuthScheme(scheme);
-            ASSERT_EQ(client.SetProxyUser("user"), 0);
+            ASSERT_EQ(client.SetProxyUser(user), 0);
             ASSERT_EQ(client.SetProxyPassword("secret"), 0);
             ASSERT_EQ(client.SetPostData("data"), 0);
-            for (const NginxPort port : {Plain, TlsOnly, Plain}) {
+            for (const NginxPort port : {Plain, TlsOnly, Plain, Plain}) {
                 EXPECT_EQ(client.Run(HttpAction::Post, Url(port, "/echo?a=b")), "0") << port;
                 EXPECT_TRUE(client.Body().ends_with("|")) << client.Body();
             }
+            // The server does not ask for this login, so the held-back body takes a second request.
+            ASSERT_EQ(client.ReapplyAuthorization(1, "me", "pw"), 0);
+            EXPECT_EQ(client.Run(HttpAction::Post, Url(Plain, "/echo")), "0");
             const std::string log = client.Events({"Log"});
             EXPECT_EQ(Contains(log, ",FirewallRequest)"), !onWorker);
             EXPECT_FALSE(Contains(log, "secret") || Contains(log, "dXNlcjpz") ||

@@ -65,7 +65,8 @@ bool HttpClient::TakeIdleBytes(std::string_view bytes) {
 // which Apache refuses on a connection that has finished a login with NTLM. Under TLS the host may
 // have chosen another certificate since, or other rules for the server's.
 bool HttpClient::CanReuseConnection() {
-    return IsConnected() && GetAcceptData() && (!connectionHasLogin_ || server_.hasRetried) &&
+    const bool isLoggingIn = server_.hasRetried || proxy_.hasRetried;
+    return IsConnected() && GetAcceptData() && (!connectionHasLogin_ || isLoggingIn) &&
            (GetTlsChannel() == nullptr || GetTlsState().IsUnchanged(Certificates(), Tls())) &&
            (http2_ == nullptr || http2_->IsReusable());
 }
