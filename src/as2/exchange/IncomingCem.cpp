@@ -14,6 +14,8 @@ namespace {
 
 constexpr int kBadCem = 508;
 constexpr Failure kNoCemDocument{kBadCem, "CEM Error: The message holds no request or response."};
+constexpr Failure kMissingCertificate{
+    kBadCem, "CEM Error: The message lacks a certificate of its request. ContentId="};
 constexpr int kCertificateFileFailed = 776;
 // Each is looked for among all entries, and a stranger chooses both numbers.
 constexpr int kMostParts = 1000;
@@ -23,6 +25,22 @@ bool OffersCertificate(const MimePart& part, const CemRequestRecord& cem) {
     return (part.contentType.EqualsNoCase("application/pkcs7-mime") &&
             StrIStr(part.contentTypeAttr.Data(), "certs-only") != nullptr) ||
            (!part.contentId.IsEmpty() && cem.FindEntry(part.contentId.View()) >= 0);
+}
+
+// The id of an entry without its certificate, or null. Several entries may name one part, and the
+// first of them has got it.
+const ByteString* FindMissingCertificate(const CemRequestRecord& cem) {
+    std::set<std::string> found;
+    for (const CEMDetail& entry : cem.entries) {
+        ByteString id(entry.contentId.View());
+        id.ToLower();
+        if (!entry.certificateData.IsEmpty()) {
+            found.emplace(id.View());
+        } else if (!id.IsEmpty() && !found.contains(std::string(id.View()))) {
+            return &entry.contentId;
+        }
+    }
+    return nullptr;
 }
 
 }  // namespace
@@ -51,6 +69,10 @@ int As2Agent::ProcessIncomingCem(std::string_view headers, std::string_view body
         if (OffersCertificate(*message.PartAt(index), cem)) {
             RETURN_IF_ERROR(FindCemCertificate(message, index, offered.emplace_back()));
         }
+    }
+    if (const ByteString* id = FindMissingCertificate(cem);
+        id != nullptr && kind == CemKind::Request) {
+        return ReportFailure(kMissingCertificate.code, {kMissingCertificate.text, id->View()});
     }
     const CemFolder given = folder;  // a handler may change the settings
     std::set<std::string_view> names;

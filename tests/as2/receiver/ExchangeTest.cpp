@@ -63,10 +63,15 @@ TEST_F(ExchangeTest, APartThatAnEntryNamesCountsUnderAnyType) {
     EXPECT_EQ(CertificateIn("r_a.cer"), ReadFile(partner::KeyFile("second.crt")));
 }
 
-TEST_F(ExchangeTest, OneWrongCertificateLeavesNoFileAndNoEntry) {
-    EXPECT_EQ(receiver.Process(Exchange({{"second", "4098", "a"}, {"us", "1", "b"}})), 508);
-    EXPECT_EQ(FilesIn(receiver.folder.Path()), Files());
-    EXPECT_EQ(receiver.Number(RECEIVER(CEM_DETAIL_COUNT)), 0);
+TEST_F(ExchangeTest, OneWrongOrMissingCertificateLeavesNoFileAndNoEntry) {
+    std::string missing = Exchange({{"second", "4098", "a"}, {"us", "4097", "b", "text/plain"}});
+    missing.replace(missing.find("<b>"), 3, "<c>");
+    for (const std::string& request :
+         {Exchange({{"second", "4098", "a"}, {"us", "1", "b"}}), missing}) {
+        EXPECT_EQ(receiver.Process(request), 508);
+        EXPECT_EQ(FilesIn(receiver.folder.Path()), Files());
+        EXPECT_EQ(receiver.Number(RECEIVER(CEM_DETAIL_COUNT)), 0);
+    }
 }
 
 }  // namespace
