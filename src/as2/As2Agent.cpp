@@ -131,12 +131,12 @@ int As2Agent::ExtractLogIdsFromMdn() {
     if (receipt.headersText.IsEmpty()) {
         return 0;
     }
+    OnShowingReceipt();
     // The receipt comes from the other side.
     const HeaderList& headers = receipt.headers;
     RETURN_IF_ERROR(UnquoteHeaderValue(headers.GetValue(headers.IndexOf(kAs2FromHeader)), as2To));
     RETURN_IF_ERROR(UnquoteHeaderValue(headers.GetValue(headers.IndexOf(kAs2ToHeader)), as2From));
     RETURN_IF_ERROR(messageId.AssignString(receipt.originalMessageId));
-    OnReceiptIdShown();
     RETURN_IF_ERROR(hashLogNames_ ? HashLogName(messageId.View(), encodedMessageId_) : 0);
     if (!messageId.IsEmpty()) {
         return 0;

@@ -104,8 +104,8 @@ protected:
 
     // 611 for a receipt with headers that names no message.
     [[nodiscard]] int ExtractLogIdsFromMdn();
-    // MessageId now shows the id that a receipt claims.
-    virtual void OnReceiptIdShown() {}
+    // AS2From, AS2To and MessageId are about to show what a receipt claims.
+    virtual void OnShowingReceipt() {}
 
     // --- A certificate exchange that has come in. ---
     struct CemFolder {

@@ -58,6 +58,7 @@ public:
     template <PartnerValue kValue>
     [[nodiscard]] int SetByHost(const char* text) {
         beforePartner_.erase(kValue);
+        beforeReceipt_.erase(kValue);
         return WriteValue(kValue, ViewOf(text));
     }
     void SetCompressionFormat(int format);
@@ -121,7 +122,7 @@ private:
     int RenewMessageId();
     int ResetHttpClient();
     bool ResolveLogName(std::string_view name, ByteString& out) override;
-    void OnReceiptIdShown() override { isIdSpent_ = true; }
+    void OnShowingReceipt() override;
     void OnSslLog(const char* text) override;
     void OnServerCertificate(const PeerCertificate& certificate, bool& accept) override;
 
@@ -181,6 +182,7 @@ private:
     int ApplyProfiles();
     int ApplyCertificates(const PartnerPlan& plan);
     int PutBackPartner();
+    void PutBackNames();
     int SetForPartner(PartnerValue value, std::string_view text);
     std::string ReadValue(PartnerValue value);
     int WriteValue(PartnerValue value, std::string_view text);
@@ -204,6 +206,8 @@ private:
 
     SecretString ownProfile_, partnerProfile_;
     std::map<PartnerValue, std::string> beforePartner_;
+    // The names that the last receipts hide.
+    std::map<PartnerValue, std::string> beforeReceipt_;
     CertificateSlot secondReceiptSigner_;
     // They serve where the properties hold none.
     CertificateSlot profileSigner_, profileRecipient_;

@@ -52,7 +52,25 @@ int AS2Sender::ApplyCertificates(const PartnerPlan& plan) {
     return SetForPartner(AcceptedServerCertSlot(), der.View());
 }
 
+// A receipt shows names that nobody has signed: no message may go to them.
+void AS2Sender::OnShowingReceipt() {
+    isIdSpent_ = true;
+    for (const PartnerValue name : {PartnerValue::As2From, PartnerValue::As2To}) {
+        beforeReceipt_.try_emplace(name, ReadValue(name));
+    }
+}
+
+// Where there were none, those of the receipt stay.
+void AS2Sender::PutBackNames() {
+    for (const auto& [name, text] : std::exchange(beforeReceipt_, {})) {
+        if (!text.empty()) {
+            *TextOf(name) = ByteString(text);
+        }
+    }
+}
+
 int AS2Sender::PutBackPartner() {
+    PutBackNames();
     for (CertificateSlot* slot :
          {&profileSigner_, &profileRecipient_, &receiptSignerCert, &secondReceiptSigner_}) {
         slot->DropProfile();

@@ -140,6 +140,21 @@ TEST_F(ReceiptsTest, LaterWithoutAFolder) {
     EXPECT_EQ(later.Verify({"Content-Type: text/plain\r\n", "OK", {}}), 611);
 }
 
+TEST_F(ReceiptsTest, NoMessageGoesToANameThatAReceiptHasShown) {
+    SenderHost sender(partner_.Url());
+    ASSERT_EQ(sender.Post(), "0");
+    partner::Message receipt = partner_.Receipt();
+    receipt.headers.replace(receipt.headers.find("AS2-From: partner"), 17, "AS2-From: other");
+    EXPECT_EQ(sender.Verify(receipt), 0);  // nobody signs the headers
+    EXPECT_EQ(sender.Text(SENDER(AS2_TO)), "other");
+    ASSERT_EQ(sender.Post(), "0");
+    EXPECT_EQ(partner_.Request()["to"], "partner");
+    EXPECT_EQ(sender.Verify(receipt), 522);
+    sender.Set(SENDER(AS2_TO), "next");
+    ASSERT_EQ(sender.Post(), "0");
+    EXPECT_EQ(partner_.Request()["to"], "next");
+}
+
 TEST_F(ReceiptsTest, OnlyTheHostChoosesWhoMaySign) {
     SenderHost sender(partner_.Url({"signer=stranger"}));
     sender.Trust("");
