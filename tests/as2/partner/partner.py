@@ -24,7 +24,8 @@ post     posts a request to url=URL and gives the reply. Facts: status.
 serve    receives at port=PORT, with tls=FILE over TLS. Post n leaves request, receipt, facts and
          its parts in the folder n. A URL's query has the options of `receive`, and status=CODE,
          location=URL, keep (only store it) and cut=N (hang up after N bytes). HEAD tells how much
-         of an Etag has come. More facts: path, received, offset.
+         of an Etag has come. More facts: path, received, offset, and client, whose certificate it
+           was shown over TLS.
 """
 import sys
 

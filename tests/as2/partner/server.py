@@ -5,6 +5,7 @@ import ssl
 import urllib.parse
 from pathlib import Path
 
+import layers
 import receipts
 from entities import Entity, write_facts
 
@@ -36,6 +37,8 @@ class Handler(http.server.BaseHTTPRequestHandler):
         options = dict(urllib.parse.parse_qsl(url.query, keep_blank_values=True))
         body = self.read_body(int(options.get("cut", 1 << 62)))
         facts = {"path": url.path, "received": len(body)}
+        if isinstance(self.connection, ssl.SSLSocket) and (shown := self.connection.getpeercert()):
+            facts["client"] = shown["subject"][0][0][1]
         if etag := self.headers["Etag"]:
             found = re.search(r"bytes\s*(\d+)-", self.headers["Content-Range"] or "")
             facts["offset"] = int(found.group(1)) if found else 0
@@ -71,5 +74,7 @@ def serve(options):
     if "tls" in options:
         context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
         context.load_cert_chain(options["tls"])
+        context.verify_mode = ssl.CERT_OPTIONAL
+        context.load_verify_locations(layers.key_file("us", "crt"))
         server.socket = context.wrap_socket(server.socket, server_side=True)
     server.serve_forever()

@@ -60,6 +60,30 @@ TEST_F(ProfilesTest, OneInstanceServesPartnersInTurn) {
     EXPECT_EQ(partner_.Request()["layers"], "compress");
 }
 
+TEST_F(ProfilesTest, CertificatesOfTlsAndASecondReceiptSigner) {
+    const std::string server = TEST_DATA "/tls/untrusted.pem";
+    partner::Server secure;
+    ASSERT_TRUE(secure.Start(server));
+    const std::string pfx =
+        folder_.Put("us.pfx", peers::Run({{"openssl", "pkcs12", "-export", "-passout",
+                                           "pass:hunter2", "-in", partner::KeyFile("us.pem")}})
+                                  .output);
+    const std::string known = Field("RequestMDN", "1") + Certificate("Signing", "stranger");
+    sender_.Trust("partner");
+    sender_.Config("ReceiptSignerCertType=1");  // so the host's partner may still sign
+    ASSERT_EQ(Load(Own(Field("SSLCert", pfx) + Field("SSLCertPassword", "hunter2"))), "0");
+    for (const char* signer : {"partner", "stranger"}) {
+        sender_.Set(SENDER(URL), secure.Url({"signer=" + std::string(signer)}));
+        ASSERT_EQ(Load(Partner("partner", known + Field("SSLCert", server))), "0");
+        EXPECT_EQ(sender_.Post(), "0");
+        EXPECT_EQ(secure.Request()["client"], "us");
+        EXPECT_EQ(sender_.Text(SENDER(RECEIPT_SIGNER_CERT_SUBJECT)), std::string("CN=") + signer);
+    }
+    ASSERT_EQ(Load(Partner("other", known)), "0");  // it has another server
+    EXPECT_TRUE(sender_.Post().starts_with("276 "));
+    EXPECT_EQ(secure.PostCount(), 2);
+}
+
 TEST_F(ProfilesTest, AProfileWithAGapLeavesNoPartner) {
     const std::string known = Certificate("Signing", "partner");
     const struct {
