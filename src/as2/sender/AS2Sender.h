@@ -6,6 +6,7 @@
 // event.
 #pragma once
 
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -23,6 +24,7 @@
 #include "mime/smime/MessageProtection.h"
 
 class RestartSet;
+struct VerificationData;
 
 class AS2Sender final : public As2Agent {
 public:
@@ -113,7 +115,8 @@ private:
         RequestSpool spool;
         ReceiptExpectation expected;
         std::string mdnTo;
-        bool mustStartAtZero = false;  // a restart cannot go on from what the partner holds
+        // For a restart set of which the partner has no byte. What it holds belongs to another.
+        std::function<void()> noteFirstByte;
     };
     using Sequel = int (AS2Sender::*)(int code);
 
@@ -165,6 +168,7 @@ private:
     int StoreRestartSet();
     int ResumeRestartSet();
     int RestoreFromSet(const RestartSet& set);
+    void NoteStart(const RestartSet& set, const VerificationData& info);
     int PostRest(int code);
 
     // AS2SenderReceipts.cpp

@@ -31,15 +31,16 @@ int AS2Sender::StoreRestartSet() {
     RETURN_IF_ERROR(info.mic.Assign(mic_.Format()));
     RETURN_IF_ERROR(info.mdnOptions.Assign(message.expected.mdnOptions));
     RETURN_IF_ERROR(info.customData.AssignString(customData_));
+    // An equal payload has an equal Etag, but another signing time or another content key.
+    info.startsAtZero = message.layers.sign || message.layers.encrypt;
     RETURN_IF_ERROR(MakeEtag(as2To.View(), mic_.digest, etag));
     const std::string name(etag.View());
-    RETURN_IF_ERROR(
-        RestartSet(folder, name, *this).Store(GetUrl(), message.headers, info, message.spool));
+    const RestartSet set(folder, name, *this);
+    RETURN_IF_ERROR(set.Store(GetUrl(), message.headers, info, message.spool));
     WriteLog(LogCategory::Etag, ".etag", {name});
 
     message.headers.insert(0, "Etag: \"" + name + "\"\r\n");
-    // What the partner holds under this Etag has another signing time, or another content key.
-    message.mustStartAtZero = message.layers.sign || message.layers.encrypt;
+    NoteStart(set, info);
     return 0;
 }
 
@@ -58,6 +59,12 @@ int AS2Sender::ResumeRestartSet() {
     return 0;
 }
 
+void AS2Sender::NoteStart(const RestartSet& set, const VerificationData& info) {
+    if (info.startsAtZero) {
+        outgoing_->noteFirstByte = [set] { set.NoteFirstByte(); };
+    }
+}
+
 // The receipt is checked against what the stored request asks for, and the properties show that.
 int AS2Sender::RestoreFromSet(const RestartSet& set) {
     Outgoing& message = *outgoing_;
@@ -68,6 +75,7 @@ int AS2Sender::RestoreFromSet(const RestartSet& set) {
     RETURN_IF_ERROR(set.OpenBody(message.spool));
     RETURN_IF_ERROR(GetHeaderParameter(headers.View(), "Receipt-Delivery-Option", delivery));
     message.headers = headers.View();
+    NoteStart(set, info);
 
     RETURN_IF_ERROR(info.customData.IsEmpty() ? 0 : customData_.AssignString(info.customData));
     if (ObjectBase unheard; mic_.Parse(info.mic.View(), unheard) != 0) {
@@ -85,13 +93,15 @@ int AS2Sender::RestoreFromSet(const RestartSet& set) {
 
 // The partner has answered HEAD with the number of bytes that it holds.
 int AS2Sender::PostRest(int code) {
-    RETURN_IF_ERROR(code);
+    if (code != 0) {
+        return LogPostFailure(code);
+    }
     Outgoing& message = *outgoing_;
     const std::int64_t total = message.spool.GetLength();
     const std::int64_t last = std::max<std::int64_t>(total - 1, 0);
     const std::string held(Trimmed(Response().FindValue("Content-Length")));
     const std::int64_t start =
-        message.mustStartAtZero ? 0 : std::clamp<std::int64_t>(StrToInt64(held.c_str()), 0, last);
+        message.noteFirstByte ? 0 : std::clamp<std::int64_t>(StrToInt64(held.c_str()), 0, last);
     message.spool.Seek(start, SEEK_SET);
     message.headers.insert(0, "Content-Range: bytes " + std::to_string(start) + "-" +
                                   std::to_string(last) + "/" + std::to_string(total) + "\r\n");
@@ -102,5 +112,6 @@ int AS2Sender::PostRest(int code) {
             return CheckInterrupted();
         }));
     }
+    message.spool.onRead = std::move(message.noteFirstByte);
     return PostRequest();
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <utility>
 
 namespace {
 
@@ -63,6 +64,9 @@ int RequestSpool::ReportReadFailure() {
 }
 
 std::int64_t RequestSpool::Read(void* buffer, std::int64_t count) {
+    if (const auto notify = std::exchange(onRead, nullptr)) {
+        notify();
+    }
     count = std::min(count, size_ - position_);
     std::int64_t got = count;
     if (pending_.IsOpen()) {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <string_view>
 
@@ -48,6 +49,10 @@ public:
         return 0;
     }
     int ReportReadFailure();
+
+    // Called once, at the next read. For the client that is when it has a connection, and maybe on
+    // another thread.
+    std::function<void()> onRead;
 
     std::int64_t Read(void* buffer, std::int64_t count) override;
     std::int64_t Write(const void* buffer, std::int64_t count) override;

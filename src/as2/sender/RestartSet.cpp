@@ -42,6 +42,19 @@ int RestartSet::Store(std::string_view url, std::string_view headers, const Veri
     return body.Publish(bodyPath);
 }
 
+// Should it fail, the next post begins once more at 0.
+void RestartSet::NoteFirstByte() const {
+    ByteString text;
+    VerificationData info;
+    PendingFile file;
+    if (ReadWholeFile(base_ + ".info", text) == 0 && info.ParseRestartInfo(text)) {
+        info.startsAtZero = false;
+        if (file.CreatePrivate(folder_) == 0 && file.Write(info.FormatRestartInfo()) == 0) {
+            (void)file.PublishReplacing(base_ + ".info");
+        }
+    }
+}
+
 int RestartSet::ReadInfo(VerificationData& info) const {
     ByteString text;
     RETURN_IF_ERROR(Read(".info", text));

@@ -21,6 +21,9 @@ public:
     [[nodiscard]] int Store(std::string_view url, std::string_view headers,
                             const VerificationData& info, RequestSpool& body) const;
 
+    // The partner gets bytes of this set from now on, so a resumed post may go on behind them.
+    void NoteFirstByte() const;
+
     [[nodiscard]] int ReadInfo(VerificationData& info) const;
     [[nodiscard]] int ReadHeaders(ByteString& headers) const { return Read(".headers", headers); }
     [[nodiscard]] int ReadUrl(SecretString& url) const { return Read(".url", url); }

@@ -10,6 +10,7 @@ namespace {
 
 constexpr char kAsyncRoot[] = "AsyncMDNVerificationData";
 constexpr char kRestartRoot[] = "RestartMDNVerificationData";
+constexpr char kStartsAtZero[] = "StartsAtZero";
 // The misspelling stays: hosts may compare the text.
 constexpr Failure kNoVerificationFile{
     615,
@@ -65,13 +66,17 @@ int VerificationData::ReadFile(std::string_view folder, std::string_view name, O
 }
 
 std::string VerificationData::FormatRestartInfo() const {
-    return Format(*this, kRestartRoot, Line("MessageId", messageId) + Line("MDNTo", mdnTo));
+    return Format(*this, kRestartRoot,
+                  Line("MessageId", messageId) + Line("MDNTo", mdnTo) +
+                      (startsAtZero ? XmlElement(kStartsAtZero, "1") + "\n" : ""));
 }
 
 bool VerificationData::ParseRestartInfo(const ByteString& text) {
     const std::string below = std::string("/") + kRestartRoot + "/";
     As2XmlReader reader;
-    return Parse(*this, kRestartRoot, text, reader) == 0 &&
-           reader.ReadText(below + "MDNTo", mdnTo) == 0 &&
-           reader.ReadText(below + "MessageId", messageId) == 0 && !messageId.IsEmpty();
+    const bool isWhole = Parse(*this, kRestartRoot, text, reader) == 0 &&
+                         reader.ReadText(below + "MDNTo", mdnTo) == 0 &&
+                         reader.ReadText(below + "MessageId", messageId) == 0;
+    startsAtZero = isWhole && reader.HasXPath(below + kStartsAtZero);
+    return isWhole && !messageId.IsEmpty();
 }

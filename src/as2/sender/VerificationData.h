@@ -19,8 +19,11 @@ struct VerificationData {
     std::string FormatRestartInfo() const;
     [[nodiscard]] bool ParseRestartInfo(const ByteString& text);
 
-    ByteString messageId, mdnTo;  // only in a restart set
-    ByteString mic;               // as ContentMic formats it
+    // Only in a restart set. With the last, the partner has no byte of it yet; what it holds under
+    // the same Etag is an older message, with another signing time or another content key.
+    ByteString messageId, mdnTo;
+    bool startsAtZero = false;
+    ByteString mic;  // as ContentMic formats it
     ByteString mdnOptions;
     ByteString customData;
 };

@@ -47,6 +47,24 @@ TEST_F(RestartTest, APostThatWasCutGoesOnInANewInstance) {
     EXPECT_EQ(partner_.Request()["offset"], "0");
 }
 
+TEST_F(RestartTest, ASetThatNeverArrivedDoesNotGoOnFromAnOlderOne) {
+    const std::string payload = Noise(300000);
+    SenderHost sender(partner_.Url({"cut=70000"}));
+    Prepare(sender);
+    sender.Protect("encrypt");
+    sender.SetBytes(SENDER(EDI_DATA), payload);
+    EXPECT_NE(sender.Post(), "0");
+    const peers::Port closed;
+    sender.Set(SENDER(URL), "http://127.0.0.1:" + std::to_string(closed.Number()));
+    EXPECT_NE(sender.Post(), "0");
+
+    SenderHost next(partner_.Url());
+    Prepare(next, sender.Text(SENDER(ETAG)));
+    ASSERT_EQ(next.Do(SENDER(DO_POST_RESTARTABLE)), "0");
+    EXPECT_EQ(partner_.Request()["offset"], "0");
+    EXPECT_TRUE(partner_.Part() == payload);
+}
+
 TEST_F(RestartTest, TheSetSaysWhatToExpect) {
     SenderHost first(partner_.Url());
     Prepare(first);
