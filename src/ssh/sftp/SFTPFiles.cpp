@@ -144,8 +144,11 @@ int SFTP::RenameFile(const char* newName) {
 }
 
 int SFTP::MakeDirectory(const char* path) {
-    return RunOperation(Operation::Other, [this, levels = std::string(ViewOf(path))] {
+    return RunOperation(Operation::Other, [this, levels = std::string(ViewOf(path))]() mutable {
         std::string folder = levels.starts_with('/') ? "/" : remotePath_;
+        if (!Sftp().allowsBackslash) {
+            std::ranges::replace(levels, '\\', '/');
+        }
         for (const std::string_view level : SplitList(levels, "/")) {
             if (level.empty()) {
                 continue;

@@ -51,6 +51,7 @@ struct SftpAttributes {
     std::uint32_t attributeBits = 0, attributeBitsValid = 0;
     bool present = false;
 
+    bool HasSize() const { return Has(kSize); }
     bool IsDirectory() const { return type == Type::Directory; }
     bool IsSymlink() const { return type == Type::Symlink; }
     // Below version 4 a server need not tell the type.

@@ -7,6 +7,8 @@ using namespace sftp_message;
 namespace {
 
 constexpr char kInvalidResponse[] = "Received invalid response from server (";
+// An upload in text mode repeats the server's line end for every line.
+constexpr std::size_t kLongestLineEnd = 16;
 
 }  // namespace
 
@@ -50,7 +52,9 @@ int SftpClient::NegotiateVersion() {
         const std::string_view name = answer.fields.Text();
         const std::string_view data = answer.fields.Text();
         if (name == "newline" && !answer.fields.HasFailed()) {
-            sftp_.serverEol = data;
+            if (data.size() <= kLongestLineEnd) {
+                sftp_.serverEol = data;
+            }
             break;
         }
     }

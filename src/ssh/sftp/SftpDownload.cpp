@@ -17,6 +17,8 @@ constexpr Failure kLocalFileExists{
     1108, "Cannot download file: LocalFile exists and Overwrite is set to false."};
 constexpr Failure kStreamNotPositioned{
     kFileSeekFailed, "Cannot download file: the stream cannot seek to StartByte."};
+constexpr Failure kStartsBehindEnd{kFileTooShort,
+                                   "Cannot download file: RemoteFile ends before StartByte."};
 constexpr char kNotStored[] = "Cannot download file: the data could not be written.";
 constexpr Failure kBadDataLength{
     kSftpBadAnswer, "Received invalid response from server (no data, or more than was asked for)."};
@@ -171,6 +173,10 @@ int SftpDownload::TakeRead(bool& isComplete) {
         return 0;
     }
     if (answer.isStatus) {
+        // Some files have more than their size says, so only now is it known.
+        if (offset_ == order_.startByte && remote_.size < offset_ && remote_.HasSize()) {
+            return client_.ReportFailure(kStartsBehindEnd);
+        }
         isComplete = true;
         return Deliver({}, true);
     }

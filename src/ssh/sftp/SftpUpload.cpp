@@ -23,6 +23,8 @@ namespace {
 constexpr SftpExpectation kWritten{"Write remote file"};
 constexpr Failure kStreamEndsEarly{kFileTooShort,
                                    "Cannot upload file: the stream has ended before its length."};
+constexpr Failure kStartsBehindEnd{kFileTooShort,
+                                   "Cannot upload file: LocalFile ends before StartByte."};
 constexpr Failure kNoLocalTimes{kSftpBadAttributes, "The local file cannot be opened."};
 constexpr std::uint64_t kPollMillis = 20;  // of a file that may still grow
 
@@ -102,7 +104,13 @@ int SftpUpload::Prepare() {
         local_.file = &file_;
     }
     const auto size = static_cast<std::uint64_t>(std::max<std::int64_t>(local_.GetSize(), 0));
-    total_ = order_.settings.uploadsInRealTime ? 0 : size - std::min(size, order_.startByte);
+    if (!order_.settings.uploadsInRealTime) {
+        // A stream or a device of no size may still have data.
+        if (size < order_.startByte && (size > 0 || file_.IsRegular())) {
+            return client_.ReportFailure(kStartsBehindEnd);
+        }
+        total_ = size - std::min(size, order_.startByte);
+    }
     if (order_.settings.textMode) {
         converter_ = {order_.settings.localEol, order_.settings.serverEol};
     }

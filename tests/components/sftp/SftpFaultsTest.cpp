@@ -74,6 +74,10 @@ TEST_F(SftpFaultsTest, TheLocalSideMayFail) {
         {SFTP_DO(DOWNLOAD), "/dev/full", 0, 7},
         {SFTP_DO(DOWNLOAD), host.folder.At("no/folder"), 0, 306},
         {SFTP_DO(DOWNLOAD), host.folder.At("none"), 5, 1107},
+        {SFTP_DO(DOWNLOAD), host.folder.Put("short", "123"), 100000, 0},
+        {SFTP_DO(DOWNLOAD), host.folder.At("short"), 100001, 10},  // there is no such byte
+        {SFTP_DO(UPLOAD), host.folder.At("short"), 3, 0},
+        {SFTP_DO(UPLOAD), host.folder.At("short"), 4, 10},
         {SFTP_DO(UPLOAD), host.folder.At("none"), 0, 3},
         {SFTP_DO(UPLOAD), "", 0, 1107},
     };
@@ -82,7 +86,7 @@ TEST_F(SftpFaultsTest, TheLocalSideMayFail) {
         host.SetInt64(SFTP_PROP(START_BYTE), c.startByte);
         EXPECT_EQ(host.Call(c.method), c.code) << c.localFile;
     }
-    EXPECT_EQ(host.transfers, "<");
+    EXPECT_EQ(host.transfers, "<<><<>");
     EXPECT_EQ(server_.Folder().Content("file").size(), 100000U);
 }
 
@@ -121,6 +125,11 @@ TEST_F(SftpFaultsTest, HashesSpaceAndRawPackets) {
     old.AskForFaults("sftp2");
     EXPECT_EQ(old.Download("missing"), 1103);
     EXPECT_EQ(old.LastError(), "Open remote file failed [2]: no such file.");
+    old.Call(SFTP_DO(SSH_LOGOFF));
+    old.Config("ProtocolVersion=4");
+    old.AskForFaults("long-line-end");
+    ASSERT_OK(old, Logon());
+    EXPECT_EQ(old.Config("ServerEOL"), "\r\n");
     old.Call(SFTP_DO(SSH_LOGOFF));
     host.Call(SFTP_DO(SSH_LOGOFF));
     host.Call(SFTP_DO(RESET));

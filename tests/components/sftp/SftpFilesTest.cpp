@@ -125,7 +125,7 @@ TEST_P(SftpFilesTest, TextModeConvertsAcrossBlocks) {
 
 TEST_P(SftpFilesTest, FoldersNamesAndListings) {
     SftpHost& host = *host_;
-    ASSERT_OK(host, Call(SFTP_DO(MAKE_DIRECTORY), "a"));
+    ASSERT_OK(host, Call(SFTP_DO(MAKE_DIRECTORY), "a\\b"));
     ASSERT_OK(host, Call(SFTP_DO(MAKE_DIRECTORY), Remote("a/b/c.d")));
     ASSERT_OK(host, Set(SFTP_PROP(REMOTE_PATH), "a\\b/c.d/.."));
     EXPECT_EQ(host.Text(SFTP_PROP(REMOTE_PATH)), Remote("a/b/"));

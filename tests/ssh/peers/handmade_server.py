@@ -279,7 +279,10 @@ class Sftp:
             fields, self.input = Fields(stream.text()), stream.data
             kind, number = fields.number(1), fields.number()
             if kind == 1:
-                self.send(text(b"\x02" + u32(2 if self.connection.has("sftp2") else 3)))
+                if self.connection.has("long-line-end"):
+                    self.send(text(b"\x02" + u32(4) + text("newline") + text(100000 * "\n")))
+                else:
+                    self.send(text(b"\x02" + u32(2 if self.connection.has("sftp2") else 3)))
                 continue
             name = fields.text().decode().split("/")[-1]
             try:
