@@ -12,6 +12,7 @@ class Client : public SshCommandClient {
 public:
     std::string output, errors, exitStatus, tunnelled;
     int readyCount = 0;
+    bool handlesEventsInLog = false;
     SshChannelPtr accepted;
 
     std::string Set(const std::string& request) {
@@ -24,6 +25,14 @@ private:
     void OnStdOut(std::string_view bytes) override { output += bytes; }
     void OnStdErr(std::string_view bytes) override { errors += bytes; }
     void OnChannelReady(SshChannel&) override { ++readyCount; }
+    void OnLogLine(int /*level*/, const std::string& text) override {
+        if (text.starts_with("[SSH] Incoming packet type (99)")) {
+            handlesEventsInLog = false;
+        }
+        while (text.starts_with("[SSH] Outgoing packet type (98)") && handlesEventsInLog) {
+            DoEvents();
+        }
+    }
     bool AcceptsChannel(std::string_view, std::string_view type, std::string_view) override {
         return type == "forwarded-tcpip";
     }
@@ -73,6 +82,13 @@ TEST_F(SshCommandClientTest, RunsACommandWithAFileAsItsInput) {
     EXPECT_EQ(client_.exitStatus, "00000003");
     EXPECT_FALSE(client_.IsConnected());
     EXPECT_EQ(client_.SendStdIn("late"), 1001);
+}
+
+TEST_F(SshCommandClientTest, AnAnswerMayComeWhileItsRequestIsLogged) {
+    client_.Set("LogLevel=2");
+    client_.handlesEventsInLog = true;
+    client_.SetTimeout(5, true);
+    EXPECT_EQ(client_.Start("exit 0"), 0) << client_.LastErrorText();
 }
 
 TEST_F(SshCommandClientTest, ATerminalHasItsModesAndSize) {

@@ -162,11 +162,11 @@ int SshTransport::OnChannelOpen(SshReader& reader) {
 
 int SshTransport::RunChannelRequest(SshChannel& channel, std::string_view type,
                                     std::string_view fields, bool& succeeded) {
+    const std::uint64_t number = ++channel.requestsSent;  // first: a handler may take the answer in
     if (channel.IsOpen()) {
         RETURN_IF_ERROR(
             SendPacket(MessageFor(kChannelRequest, channel).Text(type).Flag(true).View(), fields));
     }
-    const std::uint64_t number = ++channel.requestsSent;
     RETURN_IF_ERROR(Await(
         [&] { return channel.requestsAnswered >= number || (!channel.IsOpen() && HasSession()); }));
     succeeded = channel.requestsAnswered >= number && channel.lastRequestSucceeded;
