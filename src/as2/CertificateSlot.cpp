@@ -20,7 +20,7 @@ void CertificateSlot::DropProfile() {
 }
 
 int CertificateSlot::CopyFrom(const CertManager& source) {
-    const int code = ReportResultOf(*this, own_, own_.CopySelectionFrom(source));
+    const int code = TakeChoice(own_.CopySelectionFrom(source));
     DropProfile();
     return code != 0 ? code : RequirePrivateKey();
 }
@@ -46,7 +46,7 @@ int CertificateSlot::GetEncoded(std::string_view& pem) {
 int CertificateSlot::SetEncoded(std::string_view bytes) {
     const SecretString copy(bytes);
     DropProfile();
-    return ReportResultOf(*this, own_, own_.SetCertEncoded(copy.View()));
+    return TakeChoice(own_.SetCertEncoded(copy.View()));
 }
 
 int CertificateSlot::SetStore(std::string_view store) {
@@ -74,7 +74,7 @@ void CertificateSlot::SetStoreType(StoreType type) {
 int CertificateSlot::SetSubject(const char* subject) {
     const ByteString copy(ViewOf(subject));
     RETURN_IF_ERROR(TakeOverProfile());
-    RETURN_IF_ERROR(ReportResultOf(*this, own_, own_.SetCertSubject(copy.Data())));
+    RETURN_IF_ERROR(TakeChoice(own_.SetCertSubject(copy.Data())));
     return RequirePrivateKey();
 }
 
@@ -83,6 +83,16 @@ int CertificateSlot::TakeOverProfile() {
     const int code = profile_ ? own_.CopySelectionFrom(*profile_) : 0;
     DropProfile();
     return ReportResultOf(*this, own_, code);
+}
+
+// A store without the wanted subject shows its first certificate, which must not serve instead.
+int CertificateSlot::TakeChoice(int code) {
+    loadFailure_.reset();
+    if (ReportResultOf(*this, own_, code) != 0) {
+        loadFailure_ = LastErrorText();
+        (void)own_.SetCertSubject("");
+    }
+    return code;
 }
 
 int CertificateSlot::RequirePrivateKey() {

@@ -5,6 +5,8 @@
 #pragma once
 
 #include <memory>
+#include <optional>
+#include <string>
 #include <string_view>
 
 #include "pki/certmgr/CertManager.h"
@@ -18,6 +20,10 @@ public:
     // --- What the host or a profile has set. Lists share it: `list.Add(slot.Selection())`. ---
     bool HasCertificate() const { return Loaded().HasCertificate(); }
     const CertStore& Selection() const { return Loaded().Store(); }
+    // Why the host's last choice could not be loaded, or null. The slot then holds nothing.
+    const std::string* LoadFailure() const {
+        return profile_ || !loadFailure_ ? nullptr : &*loadFailure_;
+    }
 
     // --- Profiles. A selection by the host ends the profile's, and stays. ---
     [[nodiscard]] int TakeFromProfile(const CertManager& source);
@@ -45,10 +51,12 @@ private:
     const CertManager& Loaded() const { return profile_ ? *profile_ : own_; }
     CertManager& Shown() { return signer_ ? *signer_ : profile_ ? *profile_ : own_; }
     int TakeOverProfile();
+    int TakeChoice(int code);
     int RequirePrivateKey();
 
     const char* missingKeyText_ = nullptr;
     CertManager own_;
+    std::optional<std::string> loadFailure_;
     std::unique_ptr<CertManager> profile_;
     std::unique_ptr<CertManager> signer_;
 };

@@ -140,6 +140,7 @@ private:
     void LogTransmission();
     int AttachLog(std::string_view extension);
     int SetUpProtection();
+    int CheckLoaded(const CertificateSlot& slot);
     int AddRecipient(CertificateList& list, int index);
     int Protect(const OutgoingContent& content);
     int SpoolRequest(std::string_view folder);

@@ -13,6 +13,7 @@ namespace {
 
 constexpr Failure kNoAs2From{651, "You must set AS2From before posting."};
 constexpr Failure kNoAs2To{651, "You must set AS2To before posting."};
+constexpr int kCertificateNotLoaded = 618;
 
 std::unique_ptr<Codec> MakeBodyEncoder() {
     constexpr int kLineLength = 72;  // as in the parts of a multipart
@@ -156,6 +157,7 @@ int AS2Sender::SetUpProtection() {
     const std::string_view digest = options_.signatureAlgorithm.View();
     RETURN_IF_ERROR(protection.SetSigningAlgorithm(
         layers.sign ? digest : PickMicAlgorithm(outgoing_->expected.mdnOptions, digest)));
+    RETURN_IF_ERROR(profileSigner_.HasCertificate() ? 0 : CheckLoaded(signingCert));
     RETURN_IF_ERROR(protection.SetEncryptionAlgorithm(options_.encryptionAlgorithm.View()));
     RETURN_IF_ERROR(protection.oaepHash.AssignString(options_.oaepHash));
     RETURN_IF_ERROR(protection.oaepMaskHash.AssignString(options_.oaepMaskHash));
@@ -172,6 +174,12 @@ int AS2Sender::SetUpProtection() {
         RETURN_IF_ERROR(AddRecipient(protection.recipientCerts, index));
     }
     return 0;
+}
+
+// What could not be loaded never counts as absent.
+int AS2Sender::CheckLoaded(const CertificateSlot& slot) {
+    const std::string* failure = slot.LoadFailure();
+    return failure == nullptr ? 0 : ReportFailure(kCertificateNotLoaded, *failure);
 }
 
 int AS2Sender::AddRecipient(CertificateList& list, int index) {

@@ -38,6 +38,7 @@ int AS2Sender::VerifyReceiptSignature() {
 }
 
 int AS2Sender::CollectReceiptSigners(CertificateList& candidates) {
+    RETURN_IF_ERROR(CheckLoaded(receiptSignerCert));
     for (const CertificateSlot* slot : {&receiptSignerCert, &secondReceiptSigner_}) {
         if (slot->HasCertificate()) {
             RETURN_IF_ERROR(ReportResultOf(*this, candidates, candidates.Add(slot->Selection())));

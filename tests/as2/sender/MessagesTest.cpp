@@ -182,6 +182,11 @@ TEST_F(MessagesTest, NothingLeavesWithAFlaw) {
     EXPECT_EQ(sender.Sign("us.crt"), 290);
     EXPECT_EQ(sender.LastError(), "SigningCert must have a private key.");
     EXPECT_NE(sender.Post(), "0");
+    const std::string both =
+        ReadFile(partner::KeyFile("us.pem")) + ReadFile(partner::KeyFile("second.pem"));
+    sender.SetBytes(SENDER(SIGNING_CERT_STORE), both);
+    EXPECT_EQ(sender.Set(SENDER(SIGNING_CERT_SUBJECT), "CN=other"), 272);
+    EXPECT_EQ(sender.Post(), "618 Cannot find specified certificate.");  // nor with the first one
     EXPECT_EQ(partner_.PostCount(), 0);
 }
 

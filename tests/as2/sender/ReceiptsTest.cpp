@@ -168,6 +168,14 @@ TEST_F(ReceiptsTest, OnlyTheHostChoosesWhoMaySign) {
     sender.Config("AcceptAnySignerCert=0");
     EXPECT_EQ(sender.Post(), unknown);
 
+    // A certificate that its store lacks is neither any other there nor none.
+    sender.SetBytes(SENDER(RECEIPT_SIGNER_CERT_STORE), ReadFile(partner::KeyFile("stranger.crt")) +
+                                                           ReadFile(partner::KeyFile("us.crt")));
+    sender.SetNumber(SENDER(RECEIPT_SIGNER_CERT_STORE_TYPE), SenderHost::kPemFile);
+    EXPECT_EQ(sender.Set(SENDER(RECEIPT_SIGNER_CERT_SUBJECT), "CN=partner"), 272);
+    EXPECT_EQ(sender.Post(), "618 Cannot find specified certificate.");
+    sender.Trust("");
+
     sender.Encrypt();  // the recipient is the last resort
     EXPECT_EQ(sender.Call(SENDER(DO_POST)), 532);
     sender.Set(SENDER(URL), partner_.Url());
