@@ -168,7 +168,7 @@ int AS2Sender::ResetMessage() {
             beforePartner_.erase(value);
             RETURN_IF_ERROR(WriteValue(value, ""));
         }
-        beforeReceipt_.clear();
+        beforeShown_.clear();
         for (ByteString* text : {&subject, &etag, &messageHeaders_, &options_.signatureAlgorithm,
                                  &options_.encodeToTempDir}) {
             text->Clear();

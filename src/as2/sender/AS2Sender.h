@@ -60,7 +60,7 @@ public:
     template <PartnerValue kValue>
     [[nodiscard]] int SetByHost(const char* text) {
         beforePartner_.erase(kValue);
-        beforeReceipt_.erase(kValue);
+        beforeShown_.erase(kValue);
         return WriteValue(kValue, ViewOf(text));
     }
     void SetCompressionFormat(int format);
@@ -187,7 +187,8 @@ private:
     int ApplyProfiles();
     int ApplyCertificates(const PartnerPlan& plan);
     int PutBackPartner();
-    void PutBackNames();
+    int ShowValue(PartnerValue value, std::string_view text);
+    void PutBackShown();
     int SetForPartner(PartnerValue value, std::string_view text);
     std::string ReadValue(PartnerValue value);
     int WriteValue(PartnerValue value, std::string_view text);
@@ -211,8 +212,8 @@ private:
 
     SecretString ownProfile_, partnerProfile_;
     std::map<PartnerValue, std::string> beforePartner_;
-    // The names that the last receipts hide.
-    std::map<PartnerValue, std::string> beforeReceipt_;
+    // What a receipt or a restart set hides until the next message.
+    std::map<PartnerValue, std::string> beforeShown_;
     CertificateSlot secondReceiptSigner_;
     // They serve where the properties hold none.
     CertificateSlot profileSigner_, profileRecipient_;

@@ -44,7 +44,7 @@ std::string OnWith(bool isOn, std::string_view algorithm) {
 void AS2Sender::BeginMessage() {
     outgoing_ = std::make_unique<Outgoing>(*this);
     isInterrupted_ = false;
-    PutBackNames();
+    PutBackShown();
     debugInfo_.Clear();
     mic_ = {};
     const int headerIndex = receipt.headerIndex;

@@ -56,21 +56,27 @@ int AS2Sender::ApplyCertificates(const PartnerPlan& plan) {
 void AS2Sender::OnShowingReceipt() {
     isIdSpent_ = true;
     for (const PartnerValue name : {PartnerValue::As2From, PartnerValue::As2To}) {
-        beforeReceipt_.try_emplace(name, ReadValue(name));
+        beforeShown_.try_emplace(name, ReadValue(name));
     }
 }
 
-// Where there were none, those of the receipt stay.
-void AS2Sender::PutBackNames() {
-    for (const auto& [name, text] : std::exchange(beforeReceipt_, {})) {
-        if (!text.empty()) {
-            *TextOf(name) = ByteString(text);
+// Of an older message: the next one is not to be sent like it.
+int AS2Sender::ShowValue(PartnerValue value, std::string_view text) {
+    beforeShown_.try_emplace(value, ReadValue(value));
+    return WriteValue(value, text);
+}
+
+void AS2Sender::PutBackShown() {
+    for (const auto& [value, text] : std::exchange(beforeShown_, {})) {
+        const bool isName = value == PartnerValue::As2From || value == PartnerValue::As2To;
+        if (!isName || !text.empty()) {  // without a name of its own, a host goes on with these
+            *TextOf(value) = ByteString(text);
         }
     }
 }
 
 int AS2Sender::PutBackPartner() {
-    PutBackNames();
+    PutBackShown();
     for (CertificateSlot* slot :
          {&profileSigner_, &profileRecipient_, &receiptSignerCert, &secondReceiptSigner_}) {
         slot->DropProfile();

@@ -110,7 +110,7 @@ int AS2Sender::ReadVerificationFile(ReceiptExpectation& expected) {
         mic_ = expected.mic;
     }
     if (!data.mdnOptions.IsEmpty()) {
-        RETURN_IF_ERROR(SetForPartner(PartnerValue::MdnOptions, data.mdnOptions.View()));
+        RETURN_IF_ERROR(ShowValue(PartnerValue::MdnOptions, data.mdnOptions.View()));
         expected.mdnOptions = options_.mdnOptions.View();
     }
     return 0;

@@ -81,9 +81,9 @@ int AS2Sender::RestoreFromSet(const RestartSet& set) {
     if (ObjectBase unheard; mic_.Parse(info.mic.View(), unheard) != 0) {
         mic_.digest = info.mic.View();  // no receipt was to repeat it, so it has no algorithm
     }
-    RETURN_IF_ERROR(SetForPartner(PartnerValue::MdnOptions, info.mdnOptions.View()));
-    RETURN_IF_ERROR(SetForPartner(PartnerValue::MdnTo, info.mdnTo.View()));
-    RETURN_IF_ERROR(SetForPartner(PartnerValue::MdnDeliveryOption, delivery.View()));
+    RETURN_IF_ERROR(ShowValue(PartnerValue::MdnOptions, info.mdnOptions.View()));
+    RETURN_IF_ERROR(ShowValue(PartnerValue::MdnTo, info.mdnTo.View()));
+    RETURN_IF_ERROR(ShowValue(PartnerValue::MdnDeliveryOption, delivery.View()));
     RETURN_IF_ERROR(messageId.AssignString(info.messageId));
     isIdSpent_ = isExpectedIdOfPost_ = true;
     expectedId_ = messageId.View();

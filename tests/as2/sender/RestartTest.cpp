@@ -82,6 +82,14 @@ TEST_F(RestartTest, TheSetSaysWhatToExpect) {
     ASSERT_EQ(next.Post(), "0");
     EXPECT_NE(next.Text(SENDER(MESSAGE_ID)), first.Text(SENDER(MESSAGE_ID)));
     EXPECT_TRUE(Has(partner_.Request().headers, "Content-Range: bytes 0-0/0\r\n"));
+
+    // Of that message alone: the next one asks for what its host has set.
+    SenderHost own(partner_.Url());
+    Prepare(own, first.Text(SENDER(ETAG)));
+    ASSERT_EQ(own.Do(SENDER(DO_POST_RESTARTABLE)), "0");
+    EXPECT_EQ(own.Text(SENDER(MDN_DELIVERY_OPTION)), "http://us.invalid/mdn");
+    ASSERT_EQ(own.Post(), "0");
+    EXPECT_EQ(own.Text(SENDER(MDN_RECEIPT_SIGNING_PROTOCOL)), "application/pkcs7-signature");
 }
 
 TEST_F(RestartTest, ADamagedSetIsNotSent) {
