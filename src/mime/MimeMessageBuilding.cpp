@@ -123,10 +123,12 @@ int MimeMessage::WritePart(int index, CodecStream& output, MimeMode mode) {
                                           part.headers.View(), isEnded ? "\r\n" : "\r\n\r\n"}));
     }
     RETURN_IF_ERROR(WriteEncoded(part.encoding, *content, output));
-    // A host stream that an earlier build has used up.
-    const bool isSpent = part.stream != nullptr && part.decodingFile.IsEmpty() &&
-                         content->BytesDone() == 0 && content->GetTotalSize64() > 0;
-    return isSpent ? kCodecReadFailed : 0;
+    // A file that has become shorter meanwhile, or a host stream that an earlier build has used up.
+    const bool isCut =
+        !part.decodingFile.IsEmpty()
+            ? content->BytesDone() < content->GetTotalSize64()
+            : part.stream != nullptr && content->BytesDone() == 0 && content->GetTotalSize64() > 0;
+    return isCut ? kCodecReadFailed : 0;
 }
 
 int MimeMessage::OpenContent(int index, MimeMode mode, std::unique_ptr<CodecStream>& content) {

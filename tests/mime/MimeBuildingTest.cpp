@@ -212,6 +212,17 @@ TEST(MimeBuildingTest, EverySourceReachesEveryTarget) {
                  "Content-Type: text/plain\r\nContent-Transfer-Encoding: 7bit\r\n");
 }
 
+// Cuts the file whose content it gets.
+struct CuttingStream : TestHostStream {
+    explicit CuttingStream(std::string file) : path(std::move(file)) {}
+    std::int64_t Write(const void* buffer, std::int64_t count) override {
+        std::filesystem::resize_file(path, 10);
+        return TestHostStream::Write(buffer, count);
+    }
+
+    std::string path;
+};
+
 TEST(MimeBuildingTest, NothingIsLostWithoutAFailure) {
     const TempFolder folder;
     MimeMessage mime;
@@ -238,6 +249,11 @@ TEST(MimeBuildingTest, NothingIsLostWithoutAFailure) {
         EXPECT_EQ(mime.Encode(MimeMode::BuildMemory), code);
         EXPECT_TRUE(mime.message.EndsWith("--\r\n"));
     }
+
+    CuttingStream cutting(folder.Put("large", Noise(10'000'000)));
+    mime.targetStream = &cutting;
+    ASSERT_EQ(mime.SetPartFile(0, cutting.path) | mime.SetPartEncoding(0, 4), 0);
+    EXPECT_EQ(mime.Encode(MimeMode::BuildStream), 5);
 
     ASSERT_EQ(mime.SetPartFile(0, folder.Put("a", "content")) | mime.SetPartEncoding(0, 0), 0);
     mime.message = ByteString(folder.At("a"));
