@@ -6,6 +6,7 @@
 #include "http/HttpText.h"
 #include "mime/MimeMessage.h"
 #include "mime/headers/HeaderFields.h"
+#include "mime/headers/HeaderFolding.h"
 #include "pki/stores/StoreErrors.h"
 
 namespace {
@@ -146,7 +147,9 @@ int ReceiptRecord::ReadReport(MimeMessage& report) {
     RETURN_IF_ERROR(fields < 0 ? 0 : DecodePart(report, fields, mdnText));
     RETURN_IF_ERROR(GetHeaderParameter(mdnText.View(), "Received-Content-MIC", micText));
     ByteString id;
-    RETURN_IF_ERROR(GetHeaderParameter(mdnText.View(), "Original-Message-ID", id));
+    if (HeaderField field; FindHeaderField(mdnText.View(), "Original-Message-ID", field)) {
+        RETURN_IF_ERROR(AppendUnfolded(id, field.value));  // a ";" in it starts no parameter
+    }
     return originalMessageId.Assign(WithoutAngleBrackets(Trimmed(id.View())));
 }
 

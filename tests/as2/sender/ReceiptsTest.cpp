@@ -34,6 +34,9 @@ TEST_F(ReceiptsTest, InTheReply) {
         sender.Set(SENDER(URL), partner_.Url(c.options));
         EXPECT_EQ(sender.Call(SENDER(DO_POST)), c.code) << c.options.back() << sender.LastError();
     }
+    sender.Set(SENDER(URL), partner_.Url());
+    sender.Set(SENDER(MESSAGE_ID), "a;b=\"c\"@us");
+    EXPECT_EQ(sender.Post(), "0");
     sender.Set(SENDER(URL), partner_.Url({"id=<other@us>"}));
     sender.Set(SENDER(MESSAGE_ID), "mine@us");
     EXPECT_EQ(sender.Post(),
