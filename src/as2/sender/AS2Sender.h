@@ -43,6 +43,11 @@ public:
     // Also ends the building of a message.
     [[nodiscard]] int InterruptPost();
 
+    // A timeout keeps the text of the post that it has ended.
+    int FillErrorText(int code) override {
+        return IsEmptyStr(LastErrorText()) ? As2Agent::FillErrorText(code) : code;
+    }
+
     // --- Properties that are only stored. ---
     CertificateSlot signingCert{"SigningCert must have a private key."};
     CertificateSlot receiptSignerCert;

@@ -189,6 +189,16 @@ TEST_F(ReceiptsTest, OnlyTheHostChoosesWhoMaySign) {
     EXPECT_EQ(later.Verify(partner_.Receipt()), 0);
 }
 
+TEST(ReplyLimitTest, ASilentPartnerIsATimeout) {
+    const peers::ScriptedPeer server({.onConnection = [](auto& connection) {
+        connection.ReadThrough("ISA*00~");
+        connection.Read(1);
+    }});
+    SenderHost sender("http://127.0.0.1:" + std::to_string(server.Port()));
+    sender.SetNumber(SENDER(TIMEOUT), 1);
+    EXPECT_EQ(sender.Post(), "301 Error posting data: [301] Timeout.");
+}
+
 TEST(ReplyLimitTest, AReplyIsNotInflatedWithoutEnd) {
     const std::string bomb = peers::Run({{"gzip", "-1"}}, std::string(65 << 20, 'a')).output;
     const peers::ScriptedPeer server({.onConnection = [&](auto& connection) {
