@@ -1,18 +1,12 @@
 // Any bytes as an AS2 request: the receipt says "processed" exactly when it was accepted, and only
 // then do files appear, all of them in the incoming folder.
-#include <cstdlib>
 #include <filesystem>
 
 #include "as2/receiver/AS2Receiver.h"
+#include "fuzz/Require.h"
 #include "platform/file.h"
 
 namespace {
-
-void Require(bool condition) {
-    if (!condition) {
-        std::abort();
-    }
-}
 
 void Load(CertificateSlot& slot, const std::string& name) {
     slot.SetStoreType(StoreType::PemFile);

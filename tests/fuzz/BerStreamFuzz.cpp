@@ -1,5 +1,6 @@
 // Any bytes as one element, copied and read as content: the cutting of the input changes nothing,
 // and a copy is DER that copies to itself.
+#include "fuzz/Require.h"
 #include "mime/cms/CmsEnvelopedData.h"
 #include "mime/cms/CmsSignedData.h"
 #include "mime/smime/BerInputStream.h"
@@ -8,12 +9,6 @@
 namespace {
 
 using Outcome = std::pair<int, std::string>;
-
-void Require(bool condition) {
-    if (!condition) {
-        std::abort();
-    }
-}
 
 int ReadContent(BerInputStream& reader, ByteString& content) {
     RETURN_IF_ERROR(reader.OpenContent());

@@ -1,19 +1,13 @@
 // Text in any code page: the length that was told is the length that is written, nothing is written
 // behind it, and well-formed text comes back unchanged.
-#include <cstdlib>
 #include <vector>
 
+#include "fuzz/Require.h"
 #include "platform/text.h"
 
 namespace {
 
 constexpr std::uint32_t kCodePages[] = {0, 437, 932, 936, 1200, 1252, 20127, 28591, 54936, 65001};
-
-void Require(bool condition) {
-    if (!condition) {
-        std::abort();
-    }
-}
 
 // A vector of the exact size lets the address sanitizer see a single unit too many.
 template <class Unit, class Convert>

@@ -1,21 +1,15 @@
 // The bytes as a challenge of HTTP Digest and of DIGEST-MD5. Whatever they hold, the answer is one
 // line that reads back with the same nonce and our own user.
-#include <cstdlib>
 
 #include "auth/AuthText.h"
 #include "auth/DigestAuthState.h"
 #include "auth/DigestMd5State.h"
 #include "auth/Directives.h"
+#include "fuzz/Require.h"
 
 namespace {
 
 constexpr const char* kUser = "EX\\\"al\"";
-
-void Require(bool condition) {
-    if (!condition) {
-        std::abort();
-    }
-}
 
 }  // namespace
 

@@ -1,18 +1,12 @@
 // Three lines: a URL, a redirect from there, and a cookie. What passes the checks cannot break a
 // request line, and no mask shows a password.
-#include <cstdlib>
 
+#include "fuzz/Require.h"
 #include "http/CookieTable.h"
 #include "http/HttpText.h"
 #include "http/HttpUrl.h"
 
 namespace {
-
-void Require(bool condition) {
-    if (!condition) {
-        std::abort();
-    }
-}
 
 HttpUrl Check(std::string_view text, const HttpUrl& current, bool isRedirect) {
     const ParsedUrl parsed = ParseUrl(text, current, isRedirect);

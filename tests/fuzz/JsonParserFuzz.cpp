@@ -1,18 +1,12 @@
 // JSON text of any kind: one piece or many, with a tree or without, the events are the same; every
 // node can be asked for its paths, and every text survives its own escaping.
-#include <cstdlib>
 #include <string>
 
+#include "fuzz/Require.h"
 #include "json/JsonDocument.h"
 #include "json/JsonText.h"
 
 namespace {
-
-void Require(bool condition) {
-    if (!condition) {
-        std::abort();
-    }
-}
 
 class Recorder final : public JsonParser {
 public:

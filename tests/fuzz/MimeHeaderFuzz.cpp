@@ -1,7 +1,7 @@
 // Any bytes through the readers of fields, parameters, encoded words and addresses, and into the
 // writers, where they must never add a line.
-#include <cstdlib>
 
+#include "fuzz/Require.h"
 #include "mime/MailMessage.h"
 #include "mime/MimePart.h"
 #include "mime/headers/EncodedWords.h"
@@ -10,12 +10,6 @@
 #include "mime/headers/HeaderParameters.h"
 
 namespace {
-
-void Require(bool condition) {
-    if (!condition) {
-        std::abort();
-    }
-}
 
 int CountLines(std::string_view headers) {
     Require(headers.find('\0') == headers.npos);

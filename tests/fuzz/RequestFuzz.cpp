@@ -1,17 +1,11 @@
 // Any bytes as a certificate request, which is described and signed.
-#include <cstdlib>
 
+#include "fuzz/Require.h"
 #include "pki/certmgr/CertManager.h"
 #include "pki/certmgr/CertificateRequest.h"
 #include "pki/keyfiles/Pem.h"
 
 namespace {
-
-void Require(bool success) {
-    if (!success) {
-        std::abort();
-    }
-}
 
 // The certificate is for the very key of the request, and has no extension twice.
 void CheckIssued(const char* pem, std::string_view input) {

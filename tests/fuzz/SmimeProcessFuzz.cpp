@@ -1,17 +1,12 @@
 // Any bytes as a message for Bob, also inside sound encryption and compression. The seeds sign one
 // order, so nothing else may verify.
+#include "fuzz/Require.h"
 #include "mime/smime/EntityHeaders.h"
 #include "mime/smime/MessageProtection.h"
 #include "mime/smime/SmimeDecodeChain.h"
 #include "mime/smime/TestParties.h"
 
 namespace {
-
-void Require(bool condition) {
-    if (!condition) {
-        std::abort();
-    }
-}
 
 void Read(std::string_view headers, std::string_view body, std::size_t choices) {
     SmimeDecodeChain chain;

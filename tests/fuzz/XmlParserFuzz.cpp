@@ -1,16 +1,10 @@
 // XML and HTML of any kind: one piece or many, with the input kept or not, the events and the
 // document are the same, and every path can be asked for.
-#include <cstdlib>
 
+#include "fuzz/Require.h"
 #include "xml/XmlTestTools.h"
 
 namespace {
-
-void Require(bool condition) {
-    if (!condition) {
-        std::abort();
-    }
-}
 
 std::string Parse(std::string_view text, unsigned options, std::size_t pieceLength) {
     XmlParser parser;
