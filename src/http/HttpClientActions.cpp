@@ -274,8 +274,8 @@ int HttpClient::SendRequest() {
     RETURN_IF_ERROR(CreateExchange());
     RETURN_IF_ERROR(exchange_->Send());
     if (answersProxy) {
-        proxy_.authorization
-            .Wipe();  // the connection is logged in, and Apache refuses a repetition
+        // The connection is logged in, and Apache refuses a repetition.
+        proxy_.authorization.Wipe();
     }
     LogJoinedVerbose("Request Sent");
     return 0;
