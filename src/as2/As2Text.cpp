@@ -6,6 +6,7 @@
 #include "http/HttpUrl.h"
 #include "mime/headers/HeaderFields.h"
 #include "mime/headers/HeaderParameters.h"
+#include "runtime/codec/Escapes.h"
 #include "runtime/text/GuidText.h"
 #include "runtime/text/TextHelpers.h"
 
@@ -83,12 +84,12 @@ int NewMessageIdAt(std::string_view domain, ByteString& id) {
 }
 
 std::string EscapeFileName(std::string_view text) {
-    constexpr char kDigits[] = "0123456789ABCDEF";
     std::string name;
     for (const char c : text) {
         const auto byte = static_cast<unsigned char>(c);
         if (byte < ' ' || byte == 0x7F || c == '/' || c == '\\' || (c == '.' && name.empty())) {
-            name += {'%', kDigits[byte >> 4], kDigits[byte & 15]};
+            char escape[3];
+            name.append(escape, WriteEscape('%', c, escape));
         } else {
             name += c;
         }

@@ -48,14 +48,6 @@ int Md5Hex(TextParts fields, ByteString& digits) {
     return digits.AppendHexLower(digest.Data(), digest.Length());
 }
 
-std::string HexText(std::string_view bytes) {
-    ByteString digits;
-    if (digits.AppendHexLower(bytes.data(), std::ssize(bytes)) != 0) {
-        throw std::bad_alloc();
-    }
-    return std::string(digits.View());
-}
-
 std::string FormatText(const char* format, ...) {
     char text[1024];
     va_list arguments;

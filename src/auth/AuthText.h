@@ -20,8 +20,6 @@ using TextParts = std::initializer_list<std::string_view>;
 [[nodiscard]] int Md5OfFields(TextParts fields, ByteString& digest);
 [[nodiscard]] int Md5Hex(TextParts fields, ByteString& digits);
 
-// In lower case.
-std::string HexText(std::string_view bytes);
 // A printf form, cut at 1,023 characters.
 std::string FormatText(const char* format, ...) __attribute__((format(printf, 1, 2)));
 

@@ -3,6 +3,7 @@
 #include "auth/AuthText.h"
 #include "auth/Directives.h"
 #include "crypto/symmetric/Random.h"
+#include "runtime/codec/Escapes.h"
 
 namespace {
 

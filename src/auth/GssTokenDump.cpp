@@ -1,6 +1,7 @@
 #include "auth/AuthText.h"
 #include "auth/TaggedFields.h"
 #include "auth/TokenDump.h"
+#include "runtime/codec/Escapes.h"
 
 namespace {
 

@@ -2,6 +2,7 @@
 #include "auth/NtlmBuffer.h"
 #include "auth/TaggedFields.h"
 #include "auth/TokenDump.h"
+#include "runtime/codec/Escapes.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "crypto/publickey/KeyParts.h"
-#include "runtime/ByteString.h"
+#include "runtime/codec/Escapes.h"
 #include "runtime/text/TextHelpers.h"
 
 SshWriter& SshWriter::Raw(std::string_view bytes) {
@@ -58,9 +58,5 @@ bool ListHoldsNoCase(std::string_view list, std::string_view name) {
 }
 
 std::string LowerHex(std::string_view bytes) {
-    ByteString text;
-    if (text.AppendHexLower(bytes.data(), std::ssize(bytes)) != 0) {
-        throw std::bad_alloc();
-    }
-    return std::string(text.View());
+    return HexText(bytes);
 }

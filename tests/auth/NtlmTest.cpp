@@ -4,6 +4,7 @@
 #include "auth/NtlmResponses.h"
 #include "auth/TokenDump.h"
 #include "pki/Hex.h"
+#include "runtime/codec/Escapes.h"
 
 namespace {
 

@@ -5,6 +5,7 @@
 #include "http/HttpTestTools.h"
 #include "http/ResponseLog.h"
 #include "http/http2/Http2Connection.h"
+#include "runtime/codec/Escapes.h"
 
 namespace {
 

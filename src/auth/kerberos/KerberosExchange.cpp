@@ -5,6 +5,7 @@
 #include "auth/kerberos/KdcErrors.h"
 #include "pki/asn1/DerElement.h"
 #include "runtime/PacketBuffer.h"
+#include "runtime/codec/Escapes.h"
 
 namespace {
 

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "auth/AuthText.h"
 #include "crypto/symmetric/hash/HashObject.h"
 #include "mime/FileTypes.h"
 #include "runtime/codec/Base64.h"
+#include "runtime/codec/Escapes.h"
 #include "runtime/text/TextHelpers.h"
 #include "xml/XmlReferences.h"
 

@@ -1,9 +1,8 @@
 #include "mail/html/MultipartMailer.h"
 
-#include <algorithm>
-
 #include "mime/headers/HeaderFolding.h"
 #include "runtime/SettingTable.h"
+#include "runtime/codec/Escapes.h"
 #include "runtime/codec/Iso2022Jp.h"
 #include "runtime/io/FileHelpers.h"
 #include "runtime/text/TextHelpers.h"
@@ -192,10 +191,6 @@ int MultipartMailer::SetAttachmentPart(MimeMessage& mixed, int index,
 }
 
 // --- Settings ---
-
-bool MultipartMailer::IsHexText(std::string_view text) {
-    return text.size() % 2 == 0 && std::ranges::all_of(text, IsHexDigit);
-}
 
 int MultipartMailer::CheckAttachmentSetting(const ConfigSetting& request) {
     if (request.index < 0 || request.index >= GetAttachmentCount()) {

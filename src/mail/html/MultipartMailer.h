@@ -53,8 +53,6 @@ protected:
     // The headers are whole lines, of which the last may lack its end.
     [[nodiscard]] static int SetEntityPart(MimeMessage& mime, std::string_view headers,
                                            std::string_view body);
-    // Whole bytes, two digits for each.
-    static bool IsHexText(std::string_view text);
     // Makes a failure of the MIME message ours.
     [[nodiscard]] int TakeResult(const MimeMessage& mime, int code);
     void ResetHeaders() override;

@@ -5,6 +5,7 @@
 #include "mime/cms/CmsErrors.h"
 #include "mime/cms/CmsLog.h"
 #include "mime/cms/CmsOids.h"
+#include "runtime/codec/Escapes.h"
 
 namespace {
 

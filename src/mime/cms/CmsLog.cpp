@@ -2,6 +2,7 @@
 
 #include "mime/cms/AlgorithmNames.h"
 #include "mime/cms/CmsOids.h"
+#include "runtime/codec/Escapes.h"
 
 namespace {
 

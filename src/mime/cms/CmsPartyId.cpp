@@ -99,11 +99,3 @@ std::string NormalizedName(std::string_view text) {
     ByteString name;
     return NormalizeDistinguishedName(text, name) == 0 ? std::string(name.View()) : std::string();
 }
-
-std::string HexText(std::string_view bytes, bool lowerCase) {
-    ByteString text(bytes);
-    if (text.HexEncodeInPlace(lowerCase) != 0) {
-        throw std::bad_alloc();  // an empty text would pass for no value
-    }
-    return std::string(text.View());
-}

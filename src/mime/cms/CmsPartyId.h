@@ -29,4 +29,3 @@ struct CmsPartyId {
 
 // The form in which names are compared and logged; empty for a text that is no name.
 std::string NormalizedName(std::string_view text);
-std::string HexText(std::string_view bytes, bool lowerCase = true);

@@ -8,6 +8,7 @@
 #include "mime/cms/CmsLog.h"
 #include "mime/cms/CmsOids.h"
 #include "pki/x509/Signatures.h"
+#include "runtime/codec/Escapes.h"
 
 namespace {
 

@@ -5,6 +5,7 @@
 
 #include "pki/x509/GeneralNames.h"
 #include "pki/x509/X509Extension.h"
+#include "runtime/codec/Escapes.h"
 
 namespace {
 
@@ -31,35 +32,27 @@ std::string_view HeadingOf(std::string_view oid) {
     return oid;
 }
 
-int AppendAll(std::initializer_list<std::string_view> pieces, ByteString& out) {
-    for (const std::string_view piece : pieces) {
-        RETURN_IF_ERROR(out.Append(piece));
-    }
-    return 0;
-}
-
 int DumpExtension(const X509Extension& extension, bool upperCase, std::string_view indent,
                   ByteString& out) {
-    RETURN_IF_ERROR(AppendAll({indent, HeadingOf(extension.oid.View()), ":\n"}, out));
+    RETURN_IF_ERROR(out.AppendAll({indent, HeadingOf(extension.oid.View()), ":\n"}));
     if (!extension.oid.Equals(Oid::kSubjectAltName)) {
         return HexDump(extension.Content(), {.groupPrefix = indent, .upperCase = upperCase}, out);
     }
     ByteString names;
     RETURN_IF_ERROR(GeneralNamesToText(extension.Content(), names, true));
-    return AppendAll({indent, "    ", names.View(), "\n"}, out);
+    return out.AppendAll({indent, "    ", names.View(), "\n"});
 }
 
 }  // namespace
 
 int HexDump(std::string_view bytes, const HexDumpStyle& style, ByteString& out) {
-    const char* const digits = style.upperCase ? "0123456789ABCDEF" : "0123456789abcdef";
     do {
         const std::string_view group = bytes.substr(0, std::max(style.groupSize, 1));
         bytes.remove_prefix(group.size());
         RETURN_IF_ERROR(out.Append(group.empty() ? "" : style.groupPrefix));
         for (const char byte : group) {
-            const char pair[] = {digits[byte >> 4 & 15], digits[byte & 15]};
-            RETURN_IF_ERROR(AppendAll({{pair, 2}, style.byteSuffix}, out));
+            RETURN_IF_ERROR(
+                out.AppendAll({HexText({&byte, 1}, !style.upperCase), style.byteSuffix}));
         }
         RETURN_IF_ERROR(out.Append(style.groupSeparator));
     } while (!bytes.empty());
@@ -75,7 +68,7 @@ int DumpRequestedExtensions(bool upperCase, std::string_view indent, std::string
     ExtensionList extensions;
     RETURN_IF_ERROR(DerReader(extensionsDer).Enter(DerTag::kSequence, reader));
     RETURN_IF_ERROR(ReadExtensions(reader, extensions));
-    RETURN_IF_ERROR(AppendAll({indent, "Requested Extension:\n"}, out));
+    RETURN_IF_ERROR(out.AppendAll({indent, "Requested Extension:\n"}));
     const std::string deeper = std::string(indent) + "    ";
     for (const X509Extension& extension : extensions) {
         RETURN_IF_ERROR(DumpExtension(extension, upperCase, deeper, out));

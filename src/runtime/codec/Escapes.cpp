@@ -1,5 +1,6 @@
 #include "runtime/codec/Escapes.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "runtime/codec/Codecs.h"
@@ -178,6 +179,16 @@ char* EncodeHex(std::string_view bytes, bool lowerCase, char* out) {
         out += 2;
     }
     return out;
+}
+
+std::string HexText(std::string_view bytes, bool lowerCase) {
+    std::string text(2 * bytes.size(), '\0');
+    EncodeHex(bytes, lowerCase, text.data());
+    return text;
+}
+
+bool IsHexText(std::string_view text) {
+    return text.size() % 2 == 0 && std::all_of(text.begin(), text.end(), IsHexDigit);
 }
 
 char* EncodePercent(std::string_view text, const ByteSet& unreserved, char* out) {

@@ -4,12 +4,16 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <string>
 #include <string_view>
 
 #include "runtime/codec/BlockCodec.h"
 
 // Two digits for each byte; returns the end of the output.
 char* EncodeHex(std::string_view bytes, bool lowerCase, char* out);
+std::string HexText(std::string_view bytes, bool lowerCase = true);
+// Whole bytes, two digits of either case for each.
+bool IsHexText(std::string_view text);
 
 // The value of a hex digit, -1 for any other character, by one look-up.
 extern const std::array<std::int8_t, 256> kHexValues;

@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
-#include "auth/AuthText.h"
 #include "auth/kerberos/EncryptionTypes.h"
 #include "pki/Hex.h"
+#include "runtime/codec/Escapes.h"
 
 namespace {
 

@@ -2,6 +2,7 @@
 #include "mime/cms/AlgorithmNames.h"
 #include "mime/cms/CmsSignedData.h"
 #include "mime/smime/SmimeTestTools.h"
+#include "runtime/codec/Escapes.h"
 
 namespace {
 
