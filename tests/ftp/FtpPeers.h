@@ -2,15 +2,13 @@
 #pragma once
 
 #include <filesystem>
-#include <fstream>
-#include <iterator>
 #include <string>
 
+#include "Texts.h"
 #include "peers/Server.h"
 
 inline std::string TlsFile(const std::string& name) {
-    std::ifstream file(TEST_DATA "/tls/" + name);
-    return {std::istreambuf_iterator<char>(file), {}};
+    return ReadFile(TEST_DATA "/tls/" + name);
 }
 
 // For the user "anonymous". Later lines of its configuration win.

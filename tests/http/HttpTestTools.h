@@ -11,23 +11,10 @@
 
 #include <gtest/gtest.h>
 
+#include "Texts.h"
 #include "http/HttpClient.h"
 #include "peers/Process.h"
 #include "peers/ScriptedPeer.h"
-
-inline bool Contains(std::string_view text, std::string_view part) {
-    return text.find(part) != text.npos;
-}
-
-// Bytes of every value, without a short period.
-inline std::string Noise(std::size_t size) {
-    std::string bytes(size, 0);
-    std::uint32_t state = 1;
-    for (char& byte : bytes) {
-        byte = static_cast<char>((state = state * 1664525 + 1013904223) >> 24);
-    }
-    return bytes;
-}
 
 class TestClient : public HttpClient, private EventSink {
 public:

@@ -31,7 +31,8 @@ TEST(PlatformHttpTest, ReportsComeInOrderOnTheCallersThread) {
     EXPECT_TRUE(steps.starts_with("SSLStatus(Looking up the IP address) "));
     EXPECT_TRUE(Contains(steps, "(100 level)"));
     EXPECT_TRUE(steps.ends_with("(Successfully closed the connection to the server.) "));
-    EXPECT_TRUE(folder.Content("out") == Noise(4500) && client.Body() == Noise(1000));
+    EXPECT_TRUE(folder.Content("out") == Noise(4500) &&
+                client.Body() == Noise(4500).substr(0, 1000));
 }
 
 TEST(PlatformHttpTest, FailuresHaveItsOwnNumbers) {

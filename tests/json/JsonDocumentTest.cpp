@@ -2,12 +2,11 @@
 
 #include <gtest/gtest.h>
 
-#include <fstream>
-#include <iterator>
 #include <string>
 #include <vector>
 
 #include "TempFolder.h"
+#include "Texts.h"
 
 namespace {
 
@@ -57,11 +56,6 @@ int WriteSample(JsonDocument& document) {
     RETURN_IF_ERROR(document.WriteToken("", JsonToken::EndArray));
     RETURN_IF_ERROR(document.WriteMember("none", "", JsonToken::Null));
     return document.WriteToken("", JsonToken::EndObject);
-}
-
-std::string ReadFile(const std::string& path) {
-    std::ifstream file(path, std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
 }
 
 class OutputSink final : public EventSink {

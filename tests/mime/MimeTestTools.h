@@ -4,12 +4,12 @@
 #include <algorithm>
 #include <cstring>
 #include <functional>
-#include <random>
 #include <string>
 #include <string_view>
 
 #include <gtest/gtest.h>
 
+#include "Texts.h"
 #include "peers/Process.h"
 #include "runtime/ObjectBase.h"
 #include "runtime/io/HostStream.h"
@@ -28,14 +28,6 @@ inline std::string Python(std::string_view script, std::string_view input = {}) 
         "data = sys.stdin.buffer.read()\n"
         "write = sys.stdout.buffer.write\n";
     return Filter({"python3", "-X", "utf8", "-c", start + std::string(script)}, input);
-}
-
-// The same bytes every time; the fewer different ones, the better they compress.
-inline std::string Noise(std::size_t size, unsigned different = 256) {
-    std::mt19937 random(size);
-    std::string bytes(size, '\0');
-    std::generate(bytes.begin(), bytes.end(), [&] { return random() % different; });
-    return bytes;
 }
 
 inline std::string Repeat(std::string_view text, int count) {

@@ -8,16 +8,13 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include "Texts.h"
 #include "peers/Server.h"
 
 namespace {
 
 using peers::Server;
 using peers::Transport;
-
-bool Contains(const std::string& text, std::string_view part) {
-    return text.find(part) != std::string::npos;
-}
 
 // Leaves its own number and that of a helper, which has left its session and lost its parent.
 const peers::ServerSetup kTlsServer = {

@@ -9,17 +9,6 @@
 
 #define SENDER(name) QUORVELEDI_AS2SENDER_##name
 
-// Bytes of all values that do not compress.
-inline std::string Noise(std::size_t size) {
-    std::string bytes(size, '\0');
-    std::uint32_t state = 1;
-    for (char& byte : bytes) {
-        state = state * 1664525 + 1013904223;
-        byte = static_cast<char>(state >> 24);
-    }
-    return bytes;
-}
-
 class SenderHost : public ComponentHost {
 public:
     static constexpr int kPemFile = 6;

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "TempFolder.h"
+#include "Texts.h"
 #include "components/ComponentHost.h"
 #include "peers/Process.h"
 
@@ -14,15 +15,6 @@
 
 inline std::string KeyFile(const std::string& name) {
     return TEST_DATA "/pki/keyfiles/" + name;
-}
-
-inline std::string ContentOf(const std::string& path) {
-    std::ifstream file(path, std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
-}
-
-inline bool Contains(std::string_view text, std::string_view part) {
-    return text.find(part) != text.npos;
 }
 
 class CertMgrHost : public ComponentHost {

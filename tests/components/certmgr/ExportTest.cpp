@@ -120,7 +120,7 @@ TEST_F(ExportTest, OtherProgramsReadEachFormat) {
         ASSERT_EQ(host_.Do(METHOD(EXPORT_CERTIFICATE), {folder_.At("out"), "hush"}), 0);
         EXPECT_EQ(host_.Bytes(PROPERTY(EXPORTED_CERT_DATA)), folder_.Content("out"));
         const Read read = ReadExport(c.form);
-        EXPECT_EQ(read.publicKey, ContentOf(KeyFile(c.store == kEc ? "p256-public.pem" : kPublic)));
+        EXPECT_EQ(read.publicKey, ReadFile(KeyFile(c.store == kEc ? "p256-public.pem" : kPublic)));
         EXPECT_EQ(read.isPrivate, c.isPrivate);
         EXPECT_EQ(IsPrivate("out"), c.isPrivate);
     }

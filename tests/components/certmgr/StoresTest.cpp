@@ -38,7 +38,7 @@ TEST_F(StoresTest, ShowsWhatOpenSslShows) {
     EXPECT_EQ(host_.Text(PROPERTY(CERT_EXTENSION_OID), 3), "");
     EXPECT_EQ(host_.LastErrorCode(), 432);
 
-    ASSERT_EQ(host_.SetBytes(PROPERTY(CERT_ENCODED), ContentOf(KeyFile("p256.pem"))), 0);
+    ASSERT_EQ(host_.SetBytes(PROPERTY(CERT_ENCODED), ReadFile(KeyFile("p256.pem"))), 0);
     EXPECT_EQ(host_.Config("CertIsGenerated"), "True");
     EXPECT_EQ(Tool({"openssl", "x509", "-noout", "-subject", "-nameopt", "compat"},
                    host_.Bytes(PROPERTY(CERT_ENCODED))),
@@ -71,9 +71,9 @@ TEST_F(StoresTest, ARootIsTrustedOnceItIsImported) {
 }
 
 TEST_F(StoresTest, AnImportKeepsKeyAndNameAndLogsNoSecret) {
-    const std::string key = ContentOf(KeyFile("rsa.pem"));
+    const std::string key = ReadFile(KeyFile("rsa.pem"));
     EXPECT_EQ(host_.Do(METHOD(IMPORT_CERTIFICATE), {key, "", ""}), 271);
-    ASSERT_EQ(host_.Do(METHOD(IMPORT_CERTIFICATE), {ContentOf(KeyFile("leaf.crt")) + key, "", ""}),
+    ASSERT_EQ(host_.Do(METHOD(IMPORT_CERTIFICATE), {ReadFile(KeyFile("leaf.crt")) + key, "", ""}),
               0);
     host_.Config("ImportCertAction=1");
     EXPECT_EQ(host_.Do(METHOD(IMPORT_CERTIFICATE), {KeyFile("rsa-chain.pfx"), "secret", ""}), 282);
@@ -195,7 +195,7 @@ TEST_F(StoresTest, ATokenListsTextsThatSelectItsKeys) {
     EXPECT_EQ(host_.Number(PROPERTY(CERT_HAS_PRIVATE_KEY)), 1);
     EXPECT_EQ(host_.Do(METHOD(EXPORT_CERTIFICATE), {"", ""}), 288);
     ASSERT_EQ(host_.Do(METHOD(SAVE_CERTIFICATE), {""}), 0);
-    EXPECT_EQ(Tool({"openssl", "x509"}, host_.Config("SavedCert")), ContentOf(KeyFile("leaf.crt")));
+    EXPECT_EQ(Tool({"openssl", "x509"}, host_.Config("SavedCert")), ReadFile(KeyFile("leaf.crt")));
 }
 
 }  // namespace

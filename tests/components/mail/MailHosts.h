@@ -9,6 +9,7 @@
 #include <gtest/gtest.h>
 #include <sys/socket.h>
 
+#include "Texts.h"
 #include "components/ComponentHost.h"
 #include "peers/Process.h"
 #include "peers/ScriptedPeer.h"
@@ -23,10 +24,6 @@ using Lines = std::vector<std::string>;
 inline std::string TextOf(const void* slot) {
     return static_cast<const char*>(slot);
 }
-inline bool Contains(std::string_view text, std::string_view part) {
-    return text.find(part) != text.npos;
-}
-
 // The ids of what all four have.
 struct MailIds {
     int server, port, user, password, mechanism, startMode, timeout, connected, idle, lastReply,

@@ -4,8 +4,8 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <random>
 
+#include "Texts.h"
 #include "components/ComponentHost.h"
 #include "ssh/SshServers.h"
 
@@ -14,13 +14,6 @@
 #define SFTP_EVENT(name) QUORVELEDI_SFTP_ON_##name
 // Shows the error text too.
 #define ASSERT_OK(host, call) ASSERT_EQ((host).call, 0) << (host).LastError()
-
-inline std::string Noise(std::size_t size) {
-    std::mt19937 generator(static_cast<unsigned>(size));
-    std::string bytes(size, '\0');
-    std::ranges::generate(bytes, [&] { return static_cast<char>(generator()); });
-    return bytes;
-}
 
 inline std::string TextOf(void* parameter) {
     return static_cast<const char*>(parameter);

@@ -3,6 +3,7 @@
 #include <functional>
 
 #include "TempFolder.h"
+#include "Texts.h"
 #include "edi/engine/reader/EdiReader.h"
 #include "edi/translate/EdiTranslatorCore.h"
 
@@ -71,11 +72,6 @@ std::string RoundTrip(Translator& there, std::string_view input, int form, std::
     back.SetOutputFormat(format);
     EXPECT_EQ(back.Run(between), 0) << back.LastErrorText();
     return back.Output();
-}
-
-std::string ReadFile(const std::string& path) {
-    std::ifstream file(path, std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
 }
 
 std::string Replaced(std::string text, std::string_view old, std::string_view replacement) {

@@ -1,11 +1,11 @@
 // What the tests of CMS and S/MIME share.
 #pragma once
 
-#include <fstream>
 #include <map>
 #include <sstream>
 
 #include "TempFolder.h"
+#include "Texts.h"
 #include "mime/MimeTestTools.h"
 #include "mime/smime/MessageProtection.h"
 #include "mime/smime/SmimeDecodeChain.h"
@@ -14,12 +14,6 @@
 inline const std::string kOrderHeaders = "Content-Type: application/edi-x12\r\n";
 inline const std::string kOrder = "ST*850*0001~SE*2*0001~";
 inline const std::string kOrderEntity = kOrderHeaders + "\r\n" + kOrder;
-
-inline std::string ReadFile(const std::string& path) {
-    std::ostringstream content;
-    content << std::ifstream(path, std::ios::binary).rdbuf();
-    return content.str();
-}
 
 inline std::string Text(const ByteString& text) {
     return std::string(text.View());
