@@ -103,7 +103,8 @@ int main(int count, char* arguments[]) {
     } else {
         SetPartner(arguments[3], count > 4 ? arguments[4] : "");
         Save(arguments[2]);
-        printf("%s knows %s\n", arguments[1], arguments[2]);
+        printf("%s: messages to and from %s are signed and encrypted\n", arguments[1],
+               arguments[2]);
     }
     QuorvelEDI_AS2ProfileMgr_Destroy(profiles);
     return 0;

@@ -1,4 +1,4 @@
-/* usage: as2_receive DATADIR PORT [POSTS]
+/* usage: as2_receive DATA_DIR PORT [POSTS]
    Receives AS2 messages on the loopback address from the partners of a profile tree, and answers
    with receipts. The port 0 lets the system choose. With POSTS, it ends after so many.
 
@@ -170,7 +170,7 @@ static int Listen(int port) {
 
 int main(int count, char* arguments[]) {
     if (count < 3) {
-        fputs("usage: as2_receive DATADIR PORT [POSTS]\n", stderr);
+        fputs("usage: as2_receive DATA_DIR PORT [POSTS]\n", stderr);
         return 2;
     }
     profiles = QuorvelEDI_AS2ProfileMgr_Create(NULL, NULL, NULL, 0);

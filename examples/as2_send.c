@@ -41,7 +41,7 @@ static void PrintVerdict(void* sender) {
     } else if (*Text(sender, QUORVELEDI_AS2SENDER_MDN_RECEIPT_SIGNING_PROTOCOL) == 0) {
         puts("receipt says processed, but is not signed");
     } else {
-        printf("receipt verified: signed by %s, MIC %s\n",
+        printf("receipt verified: signed by %s, for a message with the hash %s\n",
                Text(sender, QUORVELEDI_AS2SENDER_RECEIPT_SIGNER_CERT_SUBJECT),
                Text(sender, QUORVELEDI_AS2SENDER_MDN_RECEIPT_MIC_VALUE));
     }

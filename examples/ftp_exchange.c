@@ -35,10 +35,9 @@ static int on_event(void* host, int event, int count, void* parameters[], int le
 
 int main(int argc, char** argv) {
     if (argc != 4) {
-        puts(
-            "usage: ftp_exchange ftp://USER@HOST[:PORT][/FOLDER/] FILE COPY\n"
-            "The password is taken from the variable FTP_PASSWORD.");
-        return argc == 1 ? 0 : 2;
+        fputs("usage: FTP_PASSWORD=... ftp_exchange ftp://USER@HOST[:PORT][/FOLDER/] FILE COPY\n",
+              stderr);
+        return 2;
     }
     const char* slash = strrchr(argv[2], '/');
     const char* name = slash == NULL ? argv[2] : slash + 1;

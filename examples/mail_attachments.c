@@ -81,7 +81,8 @@ static int SaveAll(void* imap, const char* folder) {
 
 int main(int count, char* arguments[]) {
     if (count != 4) {
-        fputs("usage: mail_attachments SERVER PORT FOLDER\n", stderr);
+        fputs("usage: MAIL_USER=... MAIL_PASSWORD=... mail_attachments SERVER PORT FOLDER\n",
+              stderr);
         return 2;
     }
     void* imap = QuorvelEDI_IMAP_Create(NULL, NULL, NULL, 0);

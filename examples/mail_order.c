@@ -16,7 +16,8 @@ static int Call(void* mailer, int method, const char* argument) {
 
 int main(int count, char* arguments[]) {
     if (count != 6) {
-        fputs("usage: mail_order SERVER PORT FROM TO FILE\n", stderr);
+        fputs("usage: [MAIL_USER=... MAIL_PASSWORD=...] mail_order SERVER PORT FROM TO FILE\n",
+              stderr);
         return 2;
     }
     void* mailer = QuorvelEDI_HTMLMailer_Create(NULL, NULL, NULL, 0);

@@ -1,4 +1,4 @@
-/* usage: mllp_client [PORT [HOST]]
+/* usage: mllp_client PORT [HOST]
    Sends the admission of a patient, and prints the acknowledgement. */
 #include <quorveledi.h>
 #include <stdio.h>
@@ -41,11 +41,14 @@ static int AwaitAcceptance(void* client, const int* answered) {
 }
 
 int main(int count, char* arguments[]) {
+    if (count < 2) {
+        fputs("usage: mllp_client PORT [HOST]\n", stderr);
+        return 2;
+    }
     int answered = 0;
     int accepted = 0;
     void* client = QuorvelEDI_MLLPClient_Create(OnEvent, &answered, NULL, 0);
-    void* server[] = {count > 2 ? arguments[2] : "127.0.0.1",
-                      QUORVELEDI_INT(count > 1 ? atoi(arguments[1]) : 2575)};
+    void* server[] = {count > 2 ? arguments[2] : "127.0.0.1", QUORVELEDI_INT(atoi(arguments[1]))};
     int lengths[2] = {0};
 
     QuorvelEDI_MLLPClient_Set(client, QUORVELEDI_MLLPCLIENT_VERSION, 0, QUORVELEDI_INT(1), 0);

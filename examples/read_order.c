@@ -67,5 +67,5 @@ int main(int count, char* arguments[]) {
         fprintf(stderr, "error %d: %s\n", code, QuorvelEDI_X12Reader_GetLastError(reader));
     }
     QuorvelEDI_X12Reader_Destroy(reader);
-    return code;
+    return code != 0;
 }

@@ -31,8 +31,8 @@ static int Run(void* sftp, int method, const char* localFile, const char* remote
 int main(int count, char** arguments) {
     const char* password = getenv("SFTP_PASSWORD");
     if (count != 6 || password == NULL) {
-        puts("usage: SFTP_PASSWORD=... sftp_exchange HOST PORT FINGERPRINT USER FILE");
-        return count == 1 ? 0 : 2;
+        fputs("usage: SFTP_PASSWORD=... sftp_exchange HOST PORT FINGERPRINT USER FILE\n", stderr);
+        return 2;
     }
     const char* file = arguments[5];
     const char* name = strrchr(file, '/') == NULL ? file : strrchr(file, '/') + 1;

@@ -28,6 +28,7 @@ int main(void) {
     char order[4096] = "";
     FILE* file = fopen("purchase_order.x12", "rb");
     if (file == NULL || fread(order, 1, sizeof order - 1, file) == 0) {
+        perror("purchase_order.x12");
         return 1;
     }
     fclose(file);
