@@ -4,10 +4,10 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <fstream>
-#include <iterator>
 #include <string>
 #include <vector>
+
+#include "Texts.h"
 
 namespace {
 
@@ -236,8 +236,7 @@ TEST(JsonParserTest, PublicTestSuite) {
         }
         SCOPED_TRACE(name);
         ++files;
-        std::ifstream file(folder + name, std::ios::binary);
-        const std::string text{std::istreambuf_iterator<char>(file), {}};
+        const std::string text = ReadFile(folder + name);
         RecordingParser whole;
         whole.settings.buildDom = true;
         const int code = whole.ParseText(text);

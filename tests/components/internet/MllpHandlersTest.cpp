@@ -1,9 +1,7 @@
 // What a host may do to an instance from inside its events.
 #include <sys/wait.h>
 
-#include <fstream>
-#include <sstream>
-
+#include "Texts.h"
 #include "components/internet/MllpHosts.h"
 
 namespace {
@@ -21,8 +19,7 @@ void Secure(MllpServerHost& server, MllpClientHost& client, Transport transport)
     client.Config(engine);
     server.SetNumber(QUORVELEDI_MLLPSERVER_SSL_ENABLED, 1);
     client.SetNumber(QUORVELEDI_MLLPCLIENT_SSL_ENABLED, 1);
-    static const std::string key =
-        (std::ostringstream() << std::ifstream(TEST_DATA "/tls/p256.pem").rdbuf()).str();
+    static const std::string key = ReadFile(TEST_DATA "/tls/p256.pem");
     ASSERT_EQ(server.SetBytes(QUORVELEDI_MLLPSERVER_SSL_CERT_ENCODED, key), 0);
     ASSERT_EQ(client.SetBytes(QUORVELEDI_MLLPCLIENT_SSL_ACCEPT_SERVER_CERT_ENCODED,
                               server.Bytes(QUORVELEDI_MLLPSERVER_SSL_CERT_ENCODED)),

@@ -1,8 +1,7 @@
 // Both components with SSLEnabled, on both engines: with each other, and with python3-hl7.
 #include <algorithm>
-#include <fstream>
-#include <sstream>
 
+#include "Texts.h"
 #include "components/internet/MllpHosts.h"
 #include "peers/Server.h"
 
@@ -16,9 +15,7 @@ std::string PathOf(const std::string& name) {
 }
 
 std::string Read(const std::string& name) {
-    std::ostringstream text;
-    text << std::ifstream(PathOf(name)).rdbuf();
-    return text.str();
+    return ReadFile(PathOf(name));
 }
 
 // The system's anchors are read once in a process, and local settings would change libssl's suites.

@@ -1,13 +1,13 @@
 #include "edi/schema/SchemaLoaders.h"
 
 #include <cstring>
-#include <fstream>
 #include <set>
 #include <sstream>
 #include <thread>
 
 #include <gtest/gtest.h>
 
+#include "Texts.h"
 #include "edi/LoadedSchema.h"
 #include "edi/ParserLog.h"
 #include "platform/clock.h"
@@ -75,8 +75,7 @@ std::set<std::string> FindingsOf(const std::string& schemaFile) {
     ParserLog log(StandardId::X12);
     log.parser.crossFieldValidation = true;
     log.schema = schema.sets.empty() ? nullptr : schema.sets[0];
-    std::ifstream document(Sample("faulty-850.edi"));
-    EXPECT_EQ(log.Parse(std::string(std::istreambuf_iterator<char>(document), {})), 0);
+    EXPECT_EQ(log.Parse(ReadFile(Sample("faulty-850.edi"))), 0);
     std::istringstream lines(log.findings);
     std::set<std::string> findings;
     for (std::string line; std::getline(lines, line);) {

@@ -1,24 +1,17 @@
 #include "net/tls/EngineEnd.h"
 
-#include <fstream>
 #include <map>
-#include <sstream>
 #include <stdexcept>
 
+#include "Texts.h"
 #include "net/tls/platform/TlsSspi.h"
 #include "pki/keyfiles/Pem.h"
 #include "pki/keyfiles/pkcs/Pkcs8.h"
 
 namespace {
 
-std::string ReadData(std::string_view name) {
-    std::ostringstream text;
-    text << std::ifstream(TlsDataPath(name)).rdbuf();
-    return text.str();
-}
-
 TlsIdentityPtr ReadIdentity(std::string_view name) {
-    const std::string text = ReadData(name);
+    const std::string text = ReadFile(TlsDataPath(name));
     std::deque<PemBlock> blocks;
     ByteString error;
     KeyMaterial key;
@@ -78,7 +71,7 @@ EngineEnd::EngineEnd(TlsRole role, std::uint32_t protocolMask, std::string_view 
             .settings = settings,
             .serverName = role == TlsRole::Client ? "localhost" : "",
             .identity = LoadIdentity(identityName)} {
-    static const std::string kRoot = ReadData("root");
+    static const std::string kRoot = ReadFile(TlsDataPath("root"));
     settings.enabledProtocols = protocolMask;
     settings.caCerts = kRoot;
 }

@@ -3,9 +3,8 @@
 #pragma once
 
 #include <algorithm>
-#include <fstream>
-#include <sstream>
 
+#include "Texts.h"
 #include "net/SocketFixture.h"
 #include "net/server/DaemonEvents.h"
 #include "net/server/TcpDaemon.h"
@@ -18,9 +17,7 @@ inline constexpr int kTls12And13 = 15360;
 inline constexpr int kOnlyTls13 = 12288;
 
 inline std::string ReadTlsData(std::string_view name) {
-    std::ostringstream text;
-    text << std::ifstream(TlsDataPath(name)).rdbuf();
-    return text.str();
+    return ReadFile(TlsDataPath(name));
 }
 
 // The system's anchors are read once in a process, and local settings would change libssl's suites.
