@@ -21,8 +21,8 @@ int OpenLocalForUpload(ObjectBase& owner, const std::string& name, std::uint64_t
 namespace {
 
 constexpr SftpExpectation kWritten{"Write remote file"};
-constexpr Failure kStreamEndsEarly{kFileTooShort,
-                                   "Cannot upload file: the stream has ended before its length."};
+constexpr Failure kEndsEarly{kFileTooShort,
+                             "Cannot upload file: the data has ended before its length."};
 constexpr Failure kStartsBehindEnd{kFileTooShort,
                                    "Cannot upload file: LocalFile ends before StartByte."};
 constexpr Failure kNoLocalTimes{kSftpBadAttributes, "The local file cannot be opened."};
@@ -179,8 +179,8 @@ int SftpUpload::ReadLocal(ByteString& block) {
         if (writes_.empty()) {
             client_.NoteTransfer();  // the silence is ours, not the server's
         }
-    } else if (order_.stream != nullptr && bytesRead_ < total_) {
-        return client_.ReportFailure(kStreamEndsEarly);
+    } else if (bytesRead_ < total_) {
+        return client_.ReportFailure(kEndsEarly);
     } else {
         hasReadAll_ = true;
     }

@@ -165,6 +165,18 @@ TEST_F(SftpHandlersTest, StreamsStandInForTheLocalFile) {
     EXPECT_FALSE(host.transfers.ends_with('>'));
 }
 
+TEST_F(SftpHandlersTest, AFileThatIsCutDuringItsUploadFailsIt) {
+    SftpHost host(server_);
+    host.onEvent = [&](int event, void**) {
+        if (event == SFTP_EVENT(START_TRANSFER)) {
+            std::filesystem::resize_file(host.folder.At("file"), 100);
+        }
+        return 0;
+    };
+    EXPECT_EQ(host.Upload("file", Noise(500000)), 10);
+    EXPECT_FALSE(host.transfers.ends_with('>'));
+}
+
 TEST_F(SftpHandlersTest, TheCallbackServesAStreamAndMayFail) {
     enum { kRead = 500, kWrite, kSeek };
     Stream source(Noise(50000)), target("");
