@@ -23,7 +23,7 @@ public:
     ObjectBase() = default;
     ObjectBase(const ObjectBase&) = delete;
     ObjectBase& operator=(const ObjectBase&) = delete;
-    virtual ~ObjectBase() = default;
+    virtual ~ObjectBase() { configReply_.Wipe(); }  // it may have been a key
 
     // Forgets the last error and sets the wait flag again; derived classes extend it.
     void ResetState();
