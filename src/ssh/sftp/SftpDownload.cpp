@@ -121,18 +121,9 @@ SftpDownload::Read SftpDownload::AskFor(std::uint64_t offset, std::uint32_t leng
     return {client_.SendRequest(request_.View()), length};
 }
 
-// What is asked for beyond the capacity of the path piles up in the server, and OpenSSH copies the
-// whole pile for each packet that it adds: with 16 MiB it sends at a tenth of its speed.
 std::size_t SftpDownload::ReadDepth() const {
-    constexpr std::size_t kMebibyte = 1024 * 1024;
-    constexpr std::size_t kBytesPerMillisecond = 200 * 1024;
-    const std::size_t bytes = std::clamp<std::size_t>(roundTripMillis_ * kBytesPerMillisecond,
-                                                      2 * kMebibyte, 8 * kMebibyte);
-    constexpr std::size_t kAlwaysAllowed = 8;
-    const auto files = static_cast<std::size_t>(
-        order_.isQueued ? std::max(order_.settings.simultaneousTransfers, 1) : 1);
-    const std::size_t most = std::max(bytes / files / blockSize_, kAlwaysAllowed);
-    return UsesTextFlag() ? 1 : std::min(Depth(), most);
+    constexpr std::size_t kLeastBytes = 2 * 1024 * 1024;
+    return UsesTextFlag() ? 1 : LimitDepth(Depth(), kLeastBytes, roundTripMillis_);
 }
 
 // Beyond the size that the server gave, one read at a time looks for the real end.

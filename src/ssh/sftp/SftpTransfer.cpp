@@ -142,6 +142,21 @@ std::size_t SftpTransfer::Depth() const {
         order_.settings.pipelines ? std::max(order_.settings.maxOutstanding, 1) : 1);
 }
 
+// What is under way beyond the capacity of the path piles up in the server, and OpenSSH copies the
+// whole pile for each packet that it adds: with 16 MiB of reads it sends at a tenth of its speed.
+std::size_t SftpTransfer::LimitDepth(std::size_t depth, std::size_t leastBytes,
+                                     std::uint64_t roundTripMillis) const {
+    constexpr std::size_t kMostBytes = 8 * 1024 * 1024;
+    constexpr std::size_t kBytesPerMillisecond = 200 * 1024;
+    const std::size_t bytes =
+        std::clamp<std::size_t>(roundTripMillis * kBytesPerMillisecond, leastBytes, kMostBytes);
+    constexpr std::size_t kAlwaysAllowed = 8;
+    const auto files = static_cast<std::size_t>(
+        order_.isQueued ? std::max(order_.settings.simultaneousTransfers, 1) : 1);
+    const auto blockSize = static_cast<std::size_t>(order_.settings.maxFileData);
+    return std::min(depth, std::max(bytes / files / blockSize, kAlwaysAllowed));
+}
+
 void SftpTransfer::ReportBlock(std::uint64_t position, std::uint64_t done, std::uint64_t total,
                                std::string_view block) {
     __extension__ using Wide = unsigned __int128;

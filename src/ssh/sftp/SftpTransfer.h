@@ -84,6 +84,9 @@ protected:
                      std::string_view block);
     bool UsesTextFlag() const;
     std::size_t Depth() const;
+    // Cuts a depth to what the path can carry, but not below `leastBytes` or eight requests.
+    std::size_t LimitDepth(std::size_t depth, std::size_t leastBytes,
+                           std::uint64_t roundTripMillis) const;
     void CloseStream();
 
     SftpClient& client_;

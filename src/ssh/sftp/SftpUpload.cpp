@@ -77,6 +77,8 @@ private:
     std::uint64_t bytesSent_ = 0;
     std::uint64_t realTimeEndTicks_ = 0;
     std::uint64_t nextReadTicks_ = 0;
+    const std::uint64_t startTicks_ = platform::Ticks();
+    std::uint64_t roundTripMillis_ = 0;
     bool isOpen_ = false;  // on both sides
     bool hasReadAll_ = false;
 };
@@ -129,6 +131,7 @@ SftpOpenMode SftpUpload::OpenMode() const {
 
 int SftpUpload::OnOpened(const SftpAttributes& remote) {
     offset_ = order_.appends ? remote.size : order_.startByte;
+    roundTripMillis_ = platform::Ticks() - startTicks_;
     isOpen_ = true;
     ExtendRealTime();
     return 0;
@@ -143,8 +146,10 @@ void SftpUpload::ExtendRealTime() {
 }
 
 bool SftpUpload::MaySend() const {
+    constexpr std::size_t kLeastBytes = 512 * 1024;
     const std::size_t depth = ReportsWhenSent() ? SftpSettings::kMostOutstanding : Depth();
-    return isOpen_ && IsGoingOn() && !HasSentAll() && writes_.size() < depth;
+    return isOpen_ && IsGoingOn() && !HasSentAll() &&
+           writes_.size() < LimitDepth(depth, kLeastBytes, roundTripMillis_);
 }
 
 bool SftpUpload::CanMove() const {
