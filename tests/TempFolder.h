@@ -8,7 +8,7 @@
 
 #include <gtest/gtest.h>
 
-#include "platform/file.h"
+#include "platform/files/file.h"
 
 class TempFolder {
 public:

@@ -2,8 +2,8 @@
 
 #include "as2/As2Text.h"
 #include "as2/ReportSink.h"
-#include "http/ContentDecoder.h"
 #include "http/HttpText.h"
+#include "http/reply/ContentDecoder.h"
 #include "mime/MimeMessage.h"
 #include "mime/headers/HeaderFields.h"
 #include "mime/headers/HeaderFolding.h"

@@ -2,7 +2,7 @@
 
 #include "auth/ChannelBindings.h"
 #include "auth/TokenDump.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 #include <string_view>
 
 #include "auth/AuthText.h"
-#include "platform/auth.h"
+#include "platform/security/auth.h"
 #include "runtime/ObjectBase.h"
 
 class SspiAuthenticator : public ObjectBase {

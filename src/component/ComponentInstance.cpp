@@ -5,9 +5,9 @@
 #include <string_view>
 #include <utility>
 
-#include "platform/event_loop.h"
+#include "platform/network/event_loop.h"
 #include "platform/system.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <string>
 
 #include "platform/system.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 
 void EventString::Clear() {
     error_ = 0;

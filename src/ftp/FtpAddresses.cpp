@@ -4,7 +4,7 @@
 #include <charconv>
 
 #include "ftp/FtpReplyReader.h"
-#include "platform/IpAddress.h"
+#include "platform/network/IpAddress.h"
 #include "runtime/text/TextHelpers.h"
 
 namespace {

@@ -4,7 +4,7 @@
 #include <string>
 
 #include "http/HttpExchange.h"
-#include "http/ResponseParser.h"
+#include "http/reply/ResponseParser.h"
 
 class Http1Exchange final : public HttpExchange {
 public:

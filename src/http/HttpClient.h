@@ -26,10 +26,10 @@
 #include "http/HttpLogin.h"
 #include "http/HttpObserver.h"
 #include "http/HttpOptions.h"
-#include "http/HttpResponse.h"
 #include "http/HttpText.h"
 #include "http/HttpUrl.h"
 #include "http/RequestBody.h"
+#include "http/reply/HttpResponse.h"
 #include "net/TransferClient.h"
 
 class Http2Connection;

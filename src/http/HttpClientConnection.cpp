@@ -2,7 +2,7 @@
 #include "http/HttpClient.h"
 #include "http/HttpText.h"
 #include "net/proxy/ProxyExceptions.h"
-#include "platform/user_proxy.h"
+#include "platform/network/user_proxy.h"
 
 namespace {
 

@@ -11,10 +11,10 @@
 #include <string>
 #include <string_view>
 
-#include "http/ContentDecoder.h"
 #include "http/HttpClient.h"
-#include "http/ReplyOutput.h"
-#include "http/ResponseSink.h"
+#include "http/reply/ContentDecoder.h"
+#include "http/reply/ReplyOutput.h"
+#include "http/reply/ResponseSink.h"
 
 class HttpExchange : protected ResponseSink {
 public:

@@ -3,7 +3,7 @@
 
 #include "json/JsonDocument.h"
 #include "json/JsonText.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 #include "runtime/text/TextHelpers.h"
 
 namespace {

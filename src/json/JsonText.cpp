@@ -1,6 +1,6 @@
 #include "json/JsonText.h"
 
-#include "platform/text.h"
+#include "platform/text/text.h"
 #include "runtime/text/TextHelpers.h"
 
 namespace {

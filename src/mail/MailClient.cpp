@@ -6,7 +6,7 @@
 #include "mime/headers/CodePages.h"
 #include "mime/headers/HeaderFolding.h"
 #include "pki/stores/CertStore.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 #include "runtime/SettingTable.h"
 #include "runtime/text/TextHelpers.h"
 

@@ -5,7 +5,7 @@
 #include <string>
 
 #include "auth/DigestMd5State.h"
-#include "net/TcpSocket.h"
+#include "net/tcp/TcpSocket.h"
 #include "runtime/SecretString.h"
 
 // Hosts know them by these numbers. POP and IMAP have commands of their own for the first.

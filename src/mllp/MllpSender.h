@@ -8,7 +8,7 @@
 #include <string_view>
 
 #include "mllp/MllpSettings.h"
-#include "net/TcpSocket.h"
+#include "net/tcp/TcpSocket.h"
 #include "runtime/io/File.h"
 
 // What is still to go of one frame.

@@ -7,7 +7,7 @@
 #include <string>
 #include <string_view>
 
-#include "net/TcpClient.h"
+#include "net/tcp/TcpClient.h"
 
 class ProtocolClient : public TcpClient {
 public:

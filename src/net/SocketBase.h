@@ -16,10 +16,10 @@
 
 #include "net/BlockPool.h"
 #include "net/KeptText.h"
-#include "net/TcpOptions.h"
 #include "net/Transcript.h"
 #include "net/WaitClock.h"
-#include "platform/socket.h"
+#include "net/tcp/TcpOptions.h"
+#include "platform/network/socket.h"
 #include "runtime/SocketSettings.h"
 
 class AuthTokenProvider;

@@ -4,7 +4,7 @@
 
 #include <memory>
 
-#include "net/TcpSocket.h"
+#include "net/tcp/TcpSocket.h"
 
 class TcpSocket::TlsLink final : public TlsCallbackAdapter {
 public:

@@ -3,7 +3,7 @@
 #include <string>
 #include <utility>
 
-#include "platform/text.h"
+#include "platform/text/text.h"
 #include "runtime/ByteString.h"
 
 int ByteString::AssignFromWide(const char16_t* text, std::uint32_t codePage) {

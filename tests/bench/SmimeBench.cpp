@@ -6,10 +6,10 @@
 
 #include "bench/EdiInput.h"
 #include "bench/ProcessTimes.h"
-#include "mime/smime/BerInputStream.h"
 #include "mime/smime/MessageProtection.h"
 #include "mime/smime/SmimeDecodeChain.h"
 #include "mime/smime/TestParties.h"
+#include "mime/smime/streams/BerInputStream.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 
 #include "as2/receiver/AS2Receiver.h"
 #include "fuzz/Require.h"
-#include "platform/file.h"
+#include "platform/files/file.h"
 
 namespace {
 

@@ -3,8 +3,8 @@
 #include "fuzz/Require.h"
 #include "mime/cms/CmsEnvelopedData.h"
 #include "mime/cms/CmsSignedData.h"
-#include "mime/smime/BerInputStream.h"
 #include "mime/smime/TestParties.h"
+#include "mime/smime/streams/BerInputStream.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 #include <cstdlib>
 
 #include "http/ResponseLog.h"
-#include "http/ResponseParser.h"
+#include "http/reply/ResponseParser.h"
 
 namespace {
 

@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "edi/schema/SchemaLoaders.h"
-#include "platform/file.h"
+#include "platform/files/file.h"
 
 // A folder of this process. It stays behind, since a fuzz target never returns.
 inline std::string FuzzFile(const std::string& name) {

@@ -7,7 +7,7 @@
 #include <random>
 
 #include "edi/translate/EdiTranslatorCore.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 #include "runtime/text/TextHelpers.h"
 
 namespace {

@@ -2,7 +2,7 @@
 #include "TempFolder.h"
 #include "http/HttpTestTools.h"
 #include "http/ResponseLog.h"
-#include "http/ResponseParser.h"
+#include "http/reply/ResponseParser.h"
 
 namespace {
 

@@ -4,8 +4,8 @@
 #include <optional>
 #include <string>
 
-#include "http/ContentDecoder.h"
-#include "http/ResponseSink.h"
+#include "http/reply/ContentDecoder.h"
+#include "http/reply/ResponseSink.h"
 #include "runtime/text/TextHelpers.h"
 
 struct ResponseLog final : ResponseSink {

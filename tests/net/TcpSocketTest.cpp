@@ -1,4 +1,4 @@
-#include "net/TcpSocket.h"
+#include "net/tcp/TcpSocket.h"
 
 #include "TempFolder.h"
 #include "net/FramedMessageClient.h"

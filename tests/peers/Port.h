@@ -2,7 +2,7 @@
 // tests pass it over, and the system gives none of this range to outgoing connections.
 #pragma once
 
-#include "platform/NativePath.h"
+#include "platform/files/NativePath.h"
 
 namespace peers {
 

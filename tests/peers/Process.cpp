@@ -14,7 +14,7 @@
 #include <unistd.h>
 
 #include "peers/keeper.h"
-#include "platform/file.h"
+#include "platform/files/file.h"
 
 namespace peers {
 

@@ -14,7 +14,7 @@
 
 #include <sys/types.h>
 
-#include "platform/NativePath.h"
+#include "platform/files/NativePath.h"
 
 namespace peers {
 

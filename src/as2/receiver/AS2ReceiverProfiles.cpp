@@ -1,7 +1,7 @@
 // What a receiver takes from our own profile and from that of a partner.
 #include "as2/profiles/ProfileStore.h"
 #include "as2/receiver/AS2Receiver.h"
-#include "as2/receiver/PayloadNames.h"
+#include "as2/receiver/payload/PayloadNames.h"
 #include "runtime/io/FileHelpers.h"
 
 using profile::Role;

@@ -1,9 +1,9 @@
 // ParseRequest behind its checks: a message is stored whole, and once.
 #include "as2/As2Text.h"
 #include "as2/receiver/Arrival.h"
-#include "as2/receiver/Delivery.h"
 #include "as2/receiver/EntityText.h"
 #include "as2/receiver/RequestChecks.h"
+#include "as2/receiver/payload/Delivery.h"
 #include "platform/system.h"
 #include "runtime/io/FileHelpers.h"
 

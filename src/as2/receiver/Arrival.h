@@ -5,9 +5,9 @@
 #include <string>
 
 #include "as2/receiver/AS2Receiver.h"
-#include "as2/receiver/DuplicateMarker.h"
-#include "as2/receiver/PayloadDecoder.h"
-#include "as2/receiver/PayloadNames.h"
+#include "as2/receiver/payload/DuplicateMarker.h"
+#include "as2/receiver/payload/PayloadDecoder.h"
+#include "as2/receiver/payload/PayloadNames.h"
 
 struct AS2Receiver::Arrival {
     // A failure to write or publish the content.

@@ -5,9 +5,9 @@
 #include <memory>
 #include <string>
 
-#include "as2/receiver/Attachments.h"
-#include "as2/receiver/PayloadContent.h"
 #include "as2/receiver/ProcessingStatus.h"
+#include "as2/receiver/payload/Attachments.h"
+#include "as2/receiver/payload/PayloadContent.h"
 
 // What was seen of encryption and signature; empty where there was none.
 struct Protection {

@@ -5,9 +5,9 @@
 #include <string_view>
 
 #include "as2/receiver/IncomingRequest.h"
-#include "as2/receiver/PayloadNames.h"
 #include "as2/receiver/ReceiverOptions.h"
 #include "as2/receiver/Refusal.h"
+#include "as2/receiver/payload/PayloadNames.h"
 
 inline constexpr int kIncomingFileFailed = 304;
 

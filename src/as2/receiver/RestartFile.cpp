@@ -5,7 +5,7 @@
 
 #include "as2/As2Text.h"
 #include "as2/BlockReading.h"
-#include "as2/receiver/PayloadNames.h"
+#include "as2/receiver/payload/PayloadNames.h"
 #include "runtime/io/FileHelpers.h"
 #include "runtime/text/TextHelpers.h"
 

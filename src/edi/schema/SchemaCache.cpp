@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "platform/clock.h"
-#include "platform/file.h"
+#include "platform/files/file.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "platform/file.h"
+#include "platform/files/file.h"
 #include "runtime/text/TextHelpers.h"
 
 namespace {

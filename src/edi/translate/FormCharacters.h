@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "platform/text.h"
+#include "platform/text/text.h"
 #include "runtime/ByteString.h"
 #include "runtime/Errors.h"
 

@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "edi/translate/FormCharacters.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 #include "runtime/text/TextHelpers.h"
 
 XmlInputStandard::XmlInputStandard() : EdiFormStandard(kTable) {

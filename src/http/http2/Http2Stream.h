@@ -3,8 +3,8 @@
 
 #include <cstdint>
 
-#include "http/ResponseSink.h"
 #include "http/http2/HpackTable.h"
+#include "http/reply/ResponseSink.h"
 
 // Without server push no stream is ever reserved.
 enum class Http2StreamState : std::uint8_t {

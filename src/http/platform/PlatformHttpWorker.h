@@ -4,8 +4,8 @@
 
 #include <thread>
 
-#include "http/ReplyOutput.h"
 #include "http/platform/WorkerClient.h"
+#include "http/reply/ReplyOutput.h"
 
 class PlatformHttpWorker final : private WorkerHost {
 public:

@@ -6,7 +6,7 @@
 #include <functional>
 #include <mutex>
 
-#include "platform/Doorbell.h"
+#include "platform/network/Doorbell.h"
 
 class WorkerLink {
 public:

@@ -2,7 +2,7 @@
 #include "mail/smtp/SMTP.h"
 
 #include "mime/headers/HeaderFolding.h"
-#include "platform/address.h"
+#include "platform/network/address.h"
 #include "platform/system.h"
 #include "runtime/text/TextHelpers.h"
 

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "platform/text.h"
+#include "platform/text/text.h"
 #include "runtime/text/CharacterSets.h"
 #include "runtime/text/TextHelpers.h"
 

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "mime/TransferEncoding.h"
-#include "mime/smime/FilterInputStream.h"
+#include "mime/smime/streams/FilterInputStream.h"
 
 enum class EntityKind { Content, Enveloped, Compressed, SignedData, MultipartSigned };
 

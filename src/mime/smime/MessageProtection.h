@@ -9,7 +9,7 @@
 
 #include "mime/cms/CertificateList.h"
 #include "mime/cms/CmsOids.h"
-#include "mime/smime/MicHashStream.h"
+#include "mime/smime/streams/MicHashStream.h"
 
 struct ProtectionLayers {
     bool encrypt = false;

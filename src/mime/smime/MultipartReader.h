@@ -3,7 +3,7 @@
 #pragma once
 
 #include "mime/DelimiterScanner.h"
-#include "mime/smime/FilterInputStream.h"
+#include "mime/smime/streams/FilterInputStream.h"
 
 class MultipartReader : public FilterInputStream {
 public:

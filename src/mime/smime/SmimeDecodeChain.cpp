@@ -3,10 +3,10 @@
 #include "mime/cms/AlgorithmNames.h"
 #include "mime/cms/CmsErrors.h"
 #include "mime/cms/CmsLog.h"
-#include "mime/smime/DecryptInputStream.h"
-#include "mime/smime/MicHashStream.h"
-#include "mime/smime/SmimeReadStream.h"
-#include "mime/smime/SmimeVerifyStream.h"
+#include "mime/smime/streams/DecryptInputStream.h"
+#include "mime/smime/streams/MicHashStream.h"
+#include "mime/smime/streams/SmimeReadStream.h"
+#include "mime/smime/streams/SmimeVerifyStream.h"
 #include "runtime/text/TextHelpers.h"
 
 // The stages of one message, and the entity that the top one gives.

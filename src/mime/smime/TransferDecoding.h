@@ -1,7 +1,7 @@
 // The stages that undo the text forms in which CMS and content travel.
 #pragma once
 
-#include "mime/smime/FilterInputStream.h"
+#include "mime/smime/streams/FilterInputStream.h"
 #include "runtime/codec/CodecErrors.h"
 #include "runtime/codec/CodecInputStream.h"
 

@@ -4,7 +4,7 @@
 
 #include <string>
 
-#include "platform/adapters.h"
+#include "platform/network/adapters.h"
 
 struct AdapterInfo {
     std::string name, type, status, macAddress;

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "platform/IpAddress.h"
+#include "platform/network/IpAddress.h"
 #include "runtime/SettingTable.h"
 
 using platform::Address;

@@ -11,7 +11,7 @@
 
 #include "net/SocketBase.h"
 #include "net/info/AdapterInfo.h"
-#include "platform/names.h"
+#include "platform/network/names.h"
 
 inline constexpr EventType kRequestCompleteEvent{"RequestComplete",
                                                  {{"RequestId", EventParameterKind::Integer},

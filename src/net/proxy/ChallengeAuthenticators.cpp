@@ -1,6 +1,6 @@
 #include "net/proxy/ChallengeAuthenticators.h"
 
-#include "net/TcpSocket.h"
+#include "net/tcp/TcpSocket.h"
 
 TokenAuthenticator::TokenAuthenticator(TcpSocket& socket, const char* scheme, std::string target)
     : scheme_(scheme),

@@ -1,6 +1,6 @@
 #include "net/proxy/FirewallSettings.h"
 
-#include "platform/user_proxy.h"
+#include "platform/network/user_proxy.h"
 #include "runtime/text/TextHelpers.h"
 
 namespace {

@@ -6,7 +6,7 @@
 #include <string>
 #include <string_view>
 
-#include "platform/address.h"
+#include "platform/network/address.h"
 #include "runtime/SecretString.h"
 
 // Other values are stored as well; a connect with one fails.

@@ -1,7 +1,7 @@
 #include "net/proxy/ProxyAuthenticator.h"
 
-#include "net/TcpSocket.h"
 #include "net/proxy/ChallengeAuthenticators.h"
+#include "net/tcp/TcpSocket.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <string>
 
-#include "platform/user_proxy.h"
+#include "platform/network/user_proxy.h"
 #include "runtime/text/TextHelpers.h"
 
 namespace {

@@ -9,5 +9,5 @@
 bool IsProxyException(std::string_view list, std::string_view host, int port,
                       std::string_view scheme = {});
 
-// The same with the user's own list (platform/user_proxy.h).
+// The same with the user's own list (platform/network/user_proxy.h).
 bool IsSystemProxyBypassed(std::string_view host, int port, std::string_view scheme = {});

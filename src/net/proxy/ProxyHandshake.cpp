@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "net/TcpSocket.h"
 #include "net/proxy/ProxyExceptions.h"
 #include "net/proxy/SocksHandshake.h"
 #include "net/proxy/TunnelHandshake.h"
+#include "net/tcp/TcpSocket.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "net/proxy/ProxyHandshake.h"
-#include "platform/address.h"
+#include "platform/network/address.h"
 
 // A name of up to 255 bytes for the proxy to resolve, or else an IPv4 address. With neither, the
 // handshake fails at its start.

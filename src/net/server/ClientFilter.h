@@ -4,7 +4,7 @@
 
 #include <string_view>
 
-#include "platform/address.h"
+#include "platform/network/address.h"
 
 // An empty list allows everybody. Names are looked up now, which blocks.
 bool IsClientAllowed(std::string_view allowedClients, const platform::Address& client);

@@ -6,7 +6,7 @@
 #include <string>
 #include <string_view>
 
-#include "net/TcpSocket.h"
+#include "net/tcp/TcpSocket.h"
 
 class TcpDaemon;
 

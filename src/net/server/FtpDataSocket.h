@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <optional>
 
-#include "net/TcpClient.h"
+#include "net/tcp/TcpClient.h"
 
 class FtpDataSocket : public TcpClient {
 public:

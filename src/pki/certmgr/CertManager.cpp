@@ -4,7 +4,7 @@
 #include "pki/keyfiles/Jwk.h"
 #include "pki/keyfiles/XmlKeys.h"
 #include "pki/stores/StoreTypes.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 
 namespace {
 

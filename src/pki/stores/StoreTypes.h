@@ -4,7 +4,7 @@
 #include <optional>
 
 #include "pki/keyfiles/StoreContents.h"
-#include "platform/credentials.h"
+#include "platform/security/credentials.h"
 
 // "Unknown" for a security key, too.
 const char* StoreTypeName(StoreType type);

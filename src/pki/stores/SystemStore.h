@@ -4,7 +4,7 @@
 
 #include "pki/keyfiles/KeyCompletion.h"
 #include "pki/x509/X509Certificate.h"
-#include "platform/credentials.h"
+#include "platform/security/credentials.h"
 
 // What happens to a certificate that is in the store already. Any number may come as one.
 enum class ImportAction : int {

@@ -5,7 +5,7 @@
 #include "pki/asn1/OidText.h"
 #include "pki/x509/DistinguishedName.h"
 #include "pki/x509/X509Extension.h"
-#include "platform/IpAddress.h"
+#include "platform/network/IpAddress.h"
 #include "runtime/text/TextHelpers.h"
 
 namespace {

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "pki/x509/DistinguishedName.h"
-#include "platform/IpAddress.h"
+#include "platform/network/IpAddress.h"
 #include "runtime/text/TextHelpers.h"
 
 namespace {

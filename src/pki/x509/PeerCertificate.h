@@ -3,7 +3,7 @@
 #pragma once
 
 #include "pki/x509/X509Certificate.h"
-#include "platform/credentials.h"
+#include "platform/security/credentials.h"
 
 // The bits of "SSLSecurityFlags": each waives one check, and no other.
 namespace SecurityFlag {

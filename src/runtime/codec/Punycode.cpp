@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "platform/text.h"
+#include "platform/text/text.h"
 #include "runtime/codec/Codecs.h"
 #include "runtime/codec/WholeTextCodec.h"
 #include "runtime/text/CharacterSets.h"

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <string>
 
-#include "platform/text.h"
+#include "platform/text/text.h"
 #include "runtime/codec/Base64.h"
 #include "runtime/codec/Codecs.h"
 #include "runtime/codec/WholeTextCodec.h"

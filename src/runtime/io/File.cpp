@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "platform/text.h"
+#include "platform/text/text.h"
 #include "runtime/io/FileHelpers.h"
 
 namespace {

@@ -8,7 +8,7 @@
 #include <cstdint>
 #include <string_view>
 
-#include "platform/file.h"
+#include "platform/files/file.h"
 #include "runtime/text/DualString.h"
 
 inline constexpr int kFileCannotOpen = 3;

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <string>
 
-#include "platform/file.h"
+#include "platform/files/file.h"
 #include "platform/system.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 #include "runtime/io/File.h"
 #include "runtime/text/TextHelpers.h"
 #include "runtime/time/DateTime.h"

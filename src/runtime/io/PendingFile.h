@@ -1,8 +1,8 @@
 // A file that nobody sees until it is published, whole and on the disk, and that vanishes if it
 // never is; so it also serves as a spool. It can be read before and after publishing.
 //
-// The codes are those of File, and platform::LastError() has the cause. platform/PendingFile.h says
-// how it works.
+// The codes are those of File, and platform::LastError() has the cause.
+// platform/files/PendingFile.h says how it works.
 #pragma once
 
 #include <cstdint>
@@ -10,7 +10,7 @@
 #include <string>
 #include <string_view>
 
-#include "platform/PendingFile.h"
+#include "platform/files/PendingFile.h"
 #include "runtime/io/File.h"
 
 class PendingFile {

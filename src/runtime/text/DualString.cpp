@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "platform/text.h"
+#include "platform/text/text.h"
 
 void DualString::Clear() {
     wide_.Clear();

@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-#include "platform/ssh_agent.h"
+#include "platform/security/ssh_agent.h"
 #include "runtime/Errors.h"
 
 class PageantClient {

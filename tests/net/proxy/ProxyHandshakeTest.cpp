@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
-#include "net/TcpSocket.h"
 #include "net/proxy/ProxyExceptions.h"
 #include "net/proxy/ProxyScript.h"
+#include "net/tcp/TcpSocket.h"
 
 using namespace std::string_literals;
 

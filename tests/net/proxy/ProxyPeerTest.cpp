@@ -1,6 +1,6 @@
 // A client behind real proxies.
 #include "auth/GssAcceptor.h"
-#include "net/TcpClient.h"
+#include "net/tcp/TcpClient.h"
 #include "peers/Apache.h"
 #include "peers/ScriptedPeer.h"
 

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "net/tls/EngineEnd.h"
-#include "net/tls/engine/TlsHellos.h"
+#include "net/tls/engine/handshake/TlsHellos.h"
 
 using namespace std::string_literals;
 using Type = HandshakeType;

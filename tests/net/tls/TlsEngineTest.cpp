@@ -3,7 +3,7 @@
 
 #include "net/tls/EngineEnd.h"
 #include "net/tls/TlsNames.h"
-#include "net/tls/engine/TlsHellos.h"
+#include "net/tls/engine/handshake/TlsHellos.h"
 #include "pki/x509/PeerCertificate.h"
 
 using namespace std::string_literals;

@@ -4,7 +4,7 @@
 #include <cstdlib>
 
 #include "TempFolder.h"
-#include "platform/credentials.h"
+#include "platform/security/credentials.h"
 
 class OwnStores : public TempFolder {
 public:

@@ -7,7 +7,7 @@
 #include "pki/x509/Fixtures.h"
 #include "pki/x509/HostName.h"
 #include "pki/x509/PeerCertificate.h"
-#include "platform/LibCrypto.h"
+#include "platform/security/LibCrypto.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 
 #include "net/tls/TlsNames.h"
 #include "net/tls/engine/TlsErrors.h"
-#include "platform/socket.h"
+#include "platform/network/socket.h"
 
 TlsEngine::TlsEngine(TlsCallbackAdapter& owner, TlsEngineSetup setup)
     : owner_(owner),

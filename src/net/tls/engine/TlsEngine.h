@@ -10,7 +10,7 @@
 #include <string>
 
 #include "net/TlsChannel.h"
-#include "net/tls/engine/TlsHandshake.h"
+#include "net/tls/engine/handshake/TlsHandshake.h"
 
 // How a server lets the host choose another certificate for one client.
 struct TlsIdentitySelector {

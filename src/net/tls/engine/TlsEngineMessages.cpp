@@ -1,7 +1,7 @@
 // From handshake records to messages, and the messages that belong to no handshake.
-#include "net/tls/engine/TlsClientHandshake.h"
 #include "net/tls/engine/TlsEngine.h"
-#include "net/tls/engine/TlsServerHandshake.h"
+#include "net/tls/engine/handshake/TlsClientHandshake.h"
+#include "net/tls/engine/handshake/TlsServerHandshake.h"
 
 TlsHandshakeState TlsEngine::State() const {
     return handshake_ == nullptr ? TlsHandshakeState::Established : handshake_->State();

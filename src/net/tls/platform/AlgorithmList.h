@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-#include "platform/secure_channel.h"
+#include "platform/security/secure_channel.h"
 
 // In any letter case. False for an unknown name.
 bool AlgorithmIdFromName(std::string_view name, platform::AlgorithmId& id);

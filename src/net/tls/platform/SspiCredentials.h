@@ -7,7 +7,7 @@
 
 #include "net/TlsChannel.h"
 #include "net/tls/TlsIdentity.h"
-#include "platform/secure_channel.h"
+#include "platform/security/secure_channel.h"
 #include "runtime/TlsSettings.h"
 
 inline constexpr Failure kNoSecurityLibrary{270, "The security library could not be loaded"};

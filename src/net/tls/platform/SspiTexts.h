@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <string>
 
-#include "platform/secure_channel.h"
+#include "platform/security/secure_channel.h"
 
 // As "0x%x".
 std::string StatusText(std::uint32_t status);

@@ -4,7 +4,7 @@
 
 #include "net/tls/TlsSettingLists.h"
 #include "net/tls/platform/SspiTexts.h"
-#include "platform/socket.h"
+#include "platform/network/socket.h"
 #include "runtime/ByteOrder.h"
 
 namespace {

@@ -8,7 +8,7 @@
 #include "pki/asn1/AlgorithmIdentifier.h"
 #include "pki/keyfiles/PasswordCipher.h"
 #include "pki/keyfiles/Pem.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 #include "runtime/ByteOrder.h"
 
 namespace {

@@ -1,0 +1,142 @@
+#include "as2/receiver/payload/PayloadDecoder.h"
+
+#include "as2/BlockReading.h"
+#include "as2/receiver/EntityText.h"
+#include "mime/cms/AlgorithmNames.h"
+#include "mime/smime/EntityHeaders.h"
+#include "mime/smime/SmimeProcessor.h"
+#include "mime/smime/TransferDecoding.h"
+#include "mime/smime/streams/MicHashStream.h"
+
+namespace {
+
+int Offer(CertificateList& list, std::initializer_list<const CertificateSlot*> slots) {
+    list.Clear();
+    for (const CertificateSlot* slot : slots) {
+        RETURN_IF_ERROR(slot->HasCertificate() ? list.Add(slot->Selection()) : 0);
+    }
+    return 0;
+}
+
+}  // namespace
+
+bool PayloadDecoder::IsProtected(std::string_view headers) {
+    EntityType type;
+    // The chain will meet the same failure, and tell it.
+    return type.Parse(headers) != 0 || type.kind != EntityKind::Content || IsUnknownSmime(headers);
+}
+
+Verdict PayloadDecoder::DecodeProtected(std::string_view headers, InputStream& body) {
+    chain_.SetProtectionChecks(true, options_.requireEncrypt, options_.requireSign);
+    chain_.decrypt = IsUnknownSmime(headers);  // else it would be stored as it is, and confirmed
+    // Text that is wrongly called base64 would be stored as noise, under the right MIC.
+    chain_.strictBase64 = true;
+    chain_.acceptAnyHashAlgorithm = options_.acceptAnyHashAlgorithm;
+    chain_.normalizeMic = options_.normalizeMic;
+    chain_.unsignedMicAlgorithm = unsignedMicAlgorithm;
+    chain_.events = this;
+    chain_.contentSink = this;
+    chain_.log = log;
+    if (TakePartnerSettings(); certificateFailure_) {
+        return certificateFailure_;
+    }
+    SmimeInputStream base64;
+    base64.SetSource(&body, false);
+    const bool isBase64 = TransferEncodingOf(headers) == TransferEncoding::Base64;
+    const int code = chain_.Process(headers, isBase64 ? base64 : body);
+    return certificateFailure_ ? certificateFailure_
+                               : FailureOf(chain_, code != 0 ? code : TakeResult());
+}
+
+// Again behind each event, in which the host may have chosen the partner.
+void PayloadDecoder::TakePartnerSettings() {
+    chain_.requiredSignatureAlgorithms = ByteString(options_.requiredSignatureAlgorithms);
+    const auto& [own, second, signers, partner] = certificates_;
+    CertificateList &keys = chain_.decryptionCerts, &verifiers = chain_.signerCerts;
+    for (const Verdict& failure :
+         {FailureOf(keys, Offer(keys, {&own[ReceiverCertificates::kDecrypting], &second})),
+          FailureOf(verifiers, Offer(verifiers, {&signers[0], &signers[1]}))}) {
+        certificateFailure_ = certificateFailure_ ? certificateFailure_ : failure;
+    }
+}
+
+int PayloadDecoder::TakeResult() {
+    const SmimeDecodeResult& result = chain_.Result();
+    wasCompressed = result.decompressed;
+    if (result.decrypted) {
+        protection.encryptionType = "application/pkcs7-mime";
+        protection.encryptionAlgorithm =
+            ContentAlgorithmName(result.encryptionAlgorithm.View(), result.encryptionKeyBits);
+        protection.paddingScheme = result.encryptionPaddingScheme.View();
+    }
+    if (result.verified) {
+        EntityType type;
+        RETURN_IF_ERROR(type.Parse(result.signedHeaders.View()));
+        if (type.kind == EntityKind::MultipartSigned) {
+            protection.signatureType =
+                ParameterOf(result.signedHeaders.View(), "Content-Type", "protocol");
+        }
+        protection.signatureAlgorithm = result.signatureAlgorithms.View();
+        protection.signatureScheme = result.signatureScheme.View();
+        unknownSigner = result.signerCertWasSupplied ? "" : result.signerCert.View();
+    }
+    ByteString text;
+    RETURN_IF_ERROR(chain_.MicBase64(text));
+    mic = text.View();
+    return 0;
+}
+
+Verdict PayloadDecoder::DecodePlain(std::string_view headers, InputStream& body) {
+    const TransferEncoding encoding = TransferEncodingOf(headers);
+    StrictBase64InputStream base64;
+    base64.SetSource(&body, false);
+    MicHashStream hashed;
+    InputStream& decoded = encoding == TransferEncoding::Base64 ? base64 : body;
+    if (const int code = hashed.Init(&decoded, "", unsignedMicAlgorithm, false); code != 0) {
+        return FailureOf(hashed, code);
+    }
+    QpDecodeInputStream quoted;
+    quoted.SetSource(&hashed, false);
+    InputStream& top =
+        encoding == TransferEncoding::QuotedPrintable ? static_cast<InputStream&>(quoted) : hashed;
+
+    OnHeaders(headers);
+    ByteString text;
+    int code = ForEachBlock(top, [&](std::string_view block) { return OnContent(block); });
+    code = code != 0 ? code : hashed.GetDigestBase64(text);
+    mic = text.View();
+    return FailureOf(top, code);
+}
+
+int PayloadDecoder::OnHeaders(std::string_view headers) {
+    entityHeaders = headers;
+    if (IsCertificateExchange(headers)) {
+        content->LimitSize(kLargestExchange);
+    } else if (!dropsContent) {
+        content->MoveToFolder(options_.WorkFolder(), owner_.GetCodePage());
+    }
+    return 0;
+}
+
+int PayloadDecoder::OnContent(std::string_view block) {
+    if (!dropsContent) {
+        content->WriteString(block);
+    }
+    return 0;
+}
+
+void PayloadDecoder::OnDecodeError(int code, const char* text) {
+    owner_.RaiseEvent(kErrorEvent, code, text);
+}
+
+void PayloadDecoder::OnRecipientInfo(const char* issuer, const char* serialNumber,
+                                     const char* subjectKeyId, const char* algorithm) {
+    owner_.RaiseEvent(kRecipientInfoEvent, issuer, serialNumber, subjectKeyId, algorithm);
+    TakePartnerSettings();
+}
+
+void PayloadDecoder::OnSignerCertInfo(const char* issuer, const char* serialNumber,
+                                      const char* subjectKeyId, const ByteString& certificate) {
+    owner_.RaiseEvent(kSignerCertInfoEvent, issuer, serialNumber, subjectKeyId, certificate);
+    TakePartnerSettings();
+}

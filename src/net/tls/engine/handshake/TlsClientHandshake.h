@@ -1,0 +1,63 @@
+// The client's side of a handshake, in every version.
+#pragma once
+
+#include "net/tls/engine/handshake/TlsHandshake.h"
+#include "net/tls/engine/handshake/TlsHellos.h"
+
+class TlsClientHandshake final : public TlsHandshake {
+public:
+    explicit TlsClientHandshake(TlsHandshakeContext& context);
+
+    // Sends the hello.
+    [[nodiscard]] int BeginClientHandshake();
+
+private:
+    int OnMessage(HandshakeType type, TlsReader& body) override;
+    int AnswerFinished() override;
+
+    // --- TlsClientHandshake.cpp: the hellos ---
+    void ChooseOfferedSession();
+    void LogOffer();
+    int SendClientHello();
+    int SendClientHelloV2();
+    void BuildClientHelloExtensions(TlsWriter& out) const;
+    void WriteTls12Extensions(TlsWriter& out) const;
+    int OnServerHello(TlsReader& body);
+    int TakeVersion(const ServerHello& hello);
+    int TakeSuite(const ServerHello& hello);
+    int ReadServerHelloAlpn(std::string_view data);
+    int CheckRenegotiationInfo(const ServerHello& hello);
+    int OnOlderServerHello(const ServerHello& hello);
+
+    // --- TlsClientHandshake12.cpp: up to TLS 1.2 ---
+    int OnCertificate(TlsReader& body);
+    int OnServerKeyExchange(TlsReader& body);
+    int OnRsaServerKeyExchange(TlsReader& body);
+    int OnDheServerKeyExchange(TlsReader& body);
+    int OnEcdheServerKeyExchange(TlsReader& body);
+    int VerifyKeyExchangeSignature(std::string_view start, TlsReader& body);
+    int OnCertificateRequest(TlsReader& body);
+    int OnServerHelloDone(TlsReader& body);
+    int SendRsaClientKeyExchange();
+    int SendDhClientKeyExchange();
+
+    // --- TlsClientHandshake13.cpp ---
+    int MakeKeyShares(std::span<const std::uint16_t> groups);
+    void WriteTls13Extensions(TlsWriter& out) const;
+    int OnTls13ServerHello(const ServerHello& hello);
+    int OnHelloRetryRequest(const ServerHello& hello);
+    int OnHelloRetryRequestMessage(TlsReader& body);
+    int RetryWithGroup(std::string_view keyShareData, std::string_view unknownGroupText);
+    int OnEncryptedExtensions(TlsReader& body);
+    int OnEncryptedExtension(const TlsExtension& extension);
+    int OnCertificateRequest13(TlsReader& body);
+    int AnswerTls13Finished();
+
+    const bool offersTls13_;
+    std::vector<std::uint16_t> offeredSuites_;
+    TlsSessionPtr offeredSession_;
+    std::size_t helloLength_ = 0;  // of the first one, in the transcript
+    std::vector<std::unique_ptr<KeyExchangeParams>> keyShares_;
+    std::string cookie_;
+    std::string serverValue_;  // the server's half of the agreement
+};

@@ -1,0 +1,270 @@
+#include <algorithm>
+
+#include "platform/security/anchors.h"
+#include "platform/security/credentials.h"
+
+namespace platform {
+
+namespace {
+
+std::uint32_t TrustBitOf(int error) {
+    switch (error) {
+        case X509_V_ERR_CERT_NOT_YET_VALID:
+        case X509_V_ERR_CERT_HAS_EXPIRED:
+            return kTrustBadTime;
+        case X509_V_ERR_CERT_SIGNATURE_FAILURE:
+        case X509_V_ERR_UNABLE_TO_DECRYPT_CERT_SIGNATURE:
+            return kTrustBadSignature;
+        case X509_V_ERR_INVALID_PURPOSE:
+            return kTrustWrongUse;
+        case X509_V_ERR_DEPTH_ZERO_SELF_SIGNED_CERT:
+        case X509_V_ERR_SELF_SIGNED_CERT_IN_CHAIN:
+            return kTrustUntrustedRoot;
+        case X509_V_ERR_INVALID_CA:
+        case X509_V_ERR_PATH_LENGTH_EXCEEDED:
+            return kTrustBasicConstraints;
+        case X509_V_ERR_UNABLE_TO_GET_ISSUER_CERT:
+        case X509_V_ERR_UNABLE_TO_GET_ISSUER_CERT_LOCALLY:
+        case X509_V_ERR_UNABLE_TO_VERIFY_LEAF_SIGNATURE:
+            return kTrustNoRoot;
+        default:
+            return kTrustOtherError;
+    }
+}
+
+// The verifier is told to go on after every error. It follows the first issuer of the right name;
+// where that leads nowhere another may do, since a renewed authority often keeps its name, and some
+// are signed by several others.
+class Verification {
+public:
+    Verification(const LibCrypto& crypto, const ChainRequest& request)
+        : crypto_(crypto),
+          request_(request),
+          leaf_(DecodeCertificate(crypto, request.leaf)),
+          untrusted_(crypto.OPENSSL_sk_new_null(), crypto.OPENSSL_sk_free),
+          context_(nullptr, crypto.X509_STORE_CTX_free) {}
+
+    Chain Run();
+    bool IsBarred(X509* certificate, X509* issuer) const {
+        return std::ranges::find(barred_, std::pair(certificate, issuer)) != barred_.end();
+    }
+
+private:
+    static constexpr int kMaxDetours = 8;
+
+    bool Prepare();
+    bool Start();
+    Chain Verify();
+    bool AddCandidates(const std::vector<NativeCertificate>& candidates);
+    static int OnResult(int isGood, X509_STORE_CTX* context);
+    bool IsExcused(int error) const;
+    bool IsForAnyUse(X509* certificate, bool isLeaf) const;
+    bool IsBadlySigned(X509* certificate) const;
+    std::string Encode(X509* certificate) const;
+    void AddNameConstraints(X509* certificate, std::vector<std::string>& list) const;
+
+    X509* At(int depth) const {
+        return static_cast<X509*>(crypto_.OPENSSL_sk_value(Built(), depth));
+    }
+    const OPENSSL_STACK* Built() const {
+        return reinterpret_cast<OPENSSL_STACK*>(crypto_.X509_STORE_CTX_get0_chain(context_.get()));
+    }
+    int Length() const { return crypto_.OPENSSL_sk_num(Built()); }
+
+    const LibCrypto& crypto_;
+    const ChainRequest& request_;
+    NativeCertificate leaf_;
+    std::vector<NativeCertificate> candidates_;
+    std::shared_ptr<const SystemTrust> system_;
+    Anchors anchors_;
+    std::unique_ptr<OPENSSL_STACK, decltype(&OPENSSL_sk_free)> untrusted_;
+    std::unique_ptr<X509_STORE_CTX, decltype(&X509_STORE_CTX_free)> context_;
+    std::uint32_t errors_ = 0;
+    int wrongTurn_ = 0;  // the depth of the issuer with which the latest chain went astray, or 0
+    std::vector<std::pair<X509*, X509*>> barred_;  // each a certificate and its wrong issuer
+};
+
+bool Verification::AddCandidates(const std::vector<NativeCertificate>& candidates) {
+    for (const NativeCertificate& candidate : candidates) {
+        if (candidate != nullptr &&
+            crypto_.OPENSSL_sk_push(untrusted_.get(), candidate.get()) <= 0) {
+            return false;
+        }
+    }
+    return true;
+}
+
+bool Verification::Prepare() {
+    for (const std::string_view der : request_.candidates) {
+        candidates_.push_back(DecodeCertificate(crypto_, der));
+    }
+    if (request_.trusted) {
+        anchors_ = ListedAnchors(crypto_, *request_.trusted);
+    } else {
+        system_ = CurrentSystemTrust(crypto_);
+        anchors_ = system_->anchors;
+    }
+    return leaf_ != nullptr && anchors_ != nullptr && untrusted_ != nullptr &&
+           AddCandidates(candidates_) && (system_ == nullptr || AddCandidates(system_->candidates));
+}
+
+bool Verification::Start() {
+    errors_ = 0;
+    wrongTurn_ = 0;
+    context_.reset(crypto_.X509_STORE_CTX_new());
+    X509_STORE_CTX* context = context_.get();
+    if (context == nullptr ||
+        crypto_.X509_STORE_CTX_init(context, anchors_.get(), leaf_.get(),
+                                    reinterpret_cast<STACK_OF(X509)*>(untrusted_.get())) != 1 ||
+        crypto_.X509_STORE_CTX_set_ex_data(context, 0, this) != 1) {
+        return false;
+    }
+    crypto_.X509_STORE_CTX_set_verify_cb(context, OnResult);
+    crypto_.X509_STORE_CTX_set_time(context, 0, request_.timeMillis / 1000);
+    if (request_.trusted) {
+        crypto_.X509_STORE_CTX_set_flags(context, X509_V_FLAG_PARTIAL_CHAIN);
+    }
+    const int purpose =
+        request_.use == CertificateUse::Server ? X509_PURPOSE_SSL_SERVER : X509_PURPOSE_SSL_CLIENT;
+    return request_.use == CertificateUse::Any ||
+           crypto_.X509_STORE_CTX_set_purpose(context, purpose) == 1;
+}
+
+int Verification::OnResult(int isGood, X509_STORE_CTX* context) {
+    const LibCrypto& crypto = *LibCrypto::Load();
+    auto& self = *static_cast<Verification*>(crypto.X509_STORE_CTX_get_ex_data(context, 0));
+    const int error = crypto.X509_STORE_CTX_get_error(context);
+    if (isGood == 0 && !self.IsExcused(error)) {
+        self.errors_ |= TrustBitOf(error);
+        if (TrustBitOf(error) == kTrustBadSignature) {
+            self.wrongTurn_ = crypto.X509_STORE_CTX_get_error_depth(context) + 1;
+        }
+    }
+    return 1;
+}
+
+// Whether a complaint about what the certificate is for doesn't count.
+bool Verification::IsExcused(int error) const {
+    const int depth = crypto_.X509_STORE_CTX_get_error_depth(context_.get());
+    X509* certificate = crypto_.X509_STORE_CTX_get_current_cert(context_.get());
+    if ((error != X509_V_ERR_INVALID_CA && error != X509_V_ERR_INVALID_PURPOSE) ||
+        certificate == nullptr) {
+        return false;
+    }
+    // Our hosts make their own roots without basic constraints.
+    const std::uint32_t flags = crypto_.X509_get_extension_flags(certificate);
+    if (depth > 0 && depth == Length() - 1 && (flags & (EXFLAG_SS | EXFLAG_BCONS)) == EXFLAG_SS) {
+        return true;
+    }
+    if (error != X509_V_ERR_INVALID_PURPOSE) {
+        return false;
+    }
+    // An issuer that is no CA has been reported as that. It is then called unfit for every use,
+    // which says something new only when its own list of uses lacks this one.
+    const std::uint32_t use =
+        request_.use == CertificateUse::Server ? XKU_SSL_SERVER : XKU_SSL_CLIENT;
+    return IsForAnyUse(certificate, depth == 0) ||
+           (depth > 0 && crypto_.X509_check_ca(certificate) == 0 &&
+            (crypto_.X509_get_extended_key_usage(certificate) & use) != 0);
+}
+
+// The verifier wants the use by its name, where a certificate for any use will do.
+bool Verification::IsForAnyUse(X509* certificate, bool isLeaf) const {
+    const std::uint32_t keyUses =
+        KU_DIGITAL_SIGNATURE | KU_KEY_AGREEMENT |
+        (request_.use == CertificateUse::Server ? KU_KEY_ENCIPHERMENT : 0);
+    return (crypto_.X509_get_extension_flags(certificate) & (EXFLAG_XKUSAGE | EXFLAG_NSCERT)) ==
+               EXFLAG_XKUSAGE &&
+           (crypto_.X509_get_extended_key_usage(certificate) & XKU_ANYEKU) != 0 &&
+           (!isLeaf || (crypto_.X509_get_key_usage(certificate) & keyUses) != 0);
+}
+
+// The verifier takes these hashes, for which anyone can make collisions.
+bool Verification::IsBadlySigned(X509* certificate) const {
+    int hash = NID_undef;
+    crypto_.X509_get_signature_info(certificate, &hash, nullptr, nullptr, nullptr);
+    return hash == NID_md2 || hash == NID_md4 || hash == NID_md5;
+}
+
+std::string Verification::Encode(X509* certificate) const {
+    std::string der(std::max(crypto_.i2d_X509(certificate, nullptr), 0), '\0');
+    auto* out = reinterpret_cast<unsigned char*>(der.data());
+    if (!der.empty()) {
+        crypto_.i2d_X509(certificate, &out);
+    }
+    return der;
+}
+
+void Verification::AddNameConstraints(X509* certificate, std::vector<std::string>& list) const {
+    const int index = crypto_.X509_get_ext_by_NID(certificate, NID_name_constraints, -1);
+    if (index >= 0) {
+        const ASN1_STRING* value =
+            crypto_.X509_EXTENSION_get_data(crypto_.X509_get_ext(certificate, index));
+        list.emplace_back(reinterpret_cast<const char*>(crypto_.ASN1_STRING_get0_data(value)),
+                          crypto_.ASN1_STRING_length(value));
+    }
+}
+
+Chain Verification::Verify() {
+    Chain chain;
+    if (!Start()) {
+        return chain;
+    }
+    // It says yes whatever was wrong. A no means that it gave up, with checks left undone.
+    if (crypto_.X509_verify_cert(context_.get()) != 1) {
+        errors_ |= kTrustOtherError;
+    }
+    for (int depth = 0; depth < Length(); depth++) {
+        X509* certificate = At(depth);
+        if (depth < Length() - 1 && IsBadlySigned(certificate)) {
+            errors_ |= kTrustBadSignature;
+        }
+        if (depth > 0) {
+            AddNameConstraints(certificate, chain.nameConstraints);
+        }
+        chain.certificates.push_back(Encode(certificate));
+    }
+    if (wrongTurn_ == 0 && (errors_ & (kTrustUntrustedRoot | kTrustNoRoot)) != 0) {
+        wrongTurn_ = Length() - 1;
+    }
+    chain.trustErrors = errors_;
+    return chain;
+}
+
+Chain Verification::Run() {
+    constexpr std::uint32_t kDeadEnd = kTrustBadSignature | kTrustUntrustedRoot | kTrustNoRoot;
+    if (!Prepare()) {
+        return {};
+    }
+    Chain first = Verify();
+    for (int detours = 0; wrongTurn_ > 0 && detours < kMaxDetours; detours++) {
+        barred_.emplace_back(At(wrongTurn_ - 1), At(wrongTurn_));
+        Chain other = Verify();
+        if ((other.trustErrors & kDeadEnd) == 0) {
+            return other;
+        }
+    }
+    return first;
+}
+
+}  // namespace
+
+int IsIssuer(X509_STORE_CTX* context, X509* certificate, X509* issuer) {
+    const LibCrypto& crypto = *LibCrypto::Load();
+    const auto* self = static_cast<Verification*>(crypto.X509_STORE_CTX_get_ex_data(context, 0));
+    // Whether it may sign certificates is checked, and reported, when the chain is complete.
+    const int code = crypto.X509_check_issued(issuer, certificate);
+    return (code == X509_V_OK || code == X509_V_ERR_KEYUSAGE_NO_CERTSIGN) &&
+           !self->IsBarred(certificate, issuer);
+}
+
+Chain BuildChain(const ChainRequest& request) {
+    const LibCrypto* crypto = LibCrypto::Load();
+    if (crypto == nullptr) {
+        return {};
+    }
+    const ErrorQueueMark mark(*crypto);
+    return Verification(*crypto, request).Run();
+}
+
+}  // namespace platform
