@@ -1,16 +1,16 @@
-// The two example hosts, on the way that the README shows.
+// The example hosts, on the way that docs/as2.md shows.
 #include <regex>
 
 #include "as2/receiver/ReceiverHost.h"
 
 namespace {
 
-TEST(ExamplesTest, TheReadmeLeadsFromTwoCertificatesToAVerifiedReceipt) {
-    const std::string readme = ReadFile(README);
-    const std::size_t start = readme.find("```sh\n", readme.find("## A first AS2 message")) + 6;
+TEST(ExamplesTest, TheGuideLeadsFromTwoCertificatesToAVerifiedReceipt) {
+    const std::string guide = ReadFile(GUIDE);
+    const std::size_t start = guide.find("```sh\n") + 6;
     const peers::Port port;
     const std::string script =
-        std::regex_replace(readme.substr(start, readme.find("```", start) - start),
+        std::regex_replace(guide.substr(start, guide.find("```", start) - start),
                            std::regex("4080"), std::to_string(port.Number()));
     const TempFolder folder;
     const peers::Result result =
@@ -20,7 +20,7 @@ TEST(ExamplesTest, TheReadmeLeadsFromTwoCertificatesToAVerifiedReceipt) {
     EXPECT_PRED2(Has, result.output, "accepted: ");
     EXPECT_PRED2(Has, result.output, "receipt verified: signed by CN=BOB");
 
-    // The host above it, for the order that was sent.
+    // The host that the README shows, for the order that was sent.
     const peers::Result segments =
         peers::Run({.arguments = {EXAMPLES "/readme_host"}, .folder = folder.Path()});
     EXPECT_EQ(segments.exitCode, 0) << segments.output;
