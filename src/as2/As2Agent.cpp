@@ -5,20 +5,13 @@
 #include "mime/headers/HeaderFields.h"
 #include "pki/stores/StoreErrors.h"
 #include "runtime/io/FileHelpers.h"
+#include "runtime/text/TextHelpers.h"
 
 namespace {
 
 constexpr Failure kNoMessageIdInReceipt{611, "Was not able to find a MessageId."};
 constexpr std::string_view kCategoryWords[] = {"status",  "errors",  "mdn",
                                                "payload", "request", "etag"};
-
-std::string Joined(TextParts parts) {
-    std::string text;
-    for (const std::string_view part : parts) {
-        text += part;
-    }
-    return text;
-}
 
 }  // namespace
 
@@ -53,9 +46,9 @@ int As2Agent::CreateLog() {
     return ReportResultOf(*this, log, log.Create());
 }
 
-void As2Agent::WriteLog(LogCategory category, std::string_view extension, TextParts text) {
+void As2Agent::WriteLog(LogCategory category, std::string_view extension, TextPieces text) {
     if (IsLogOptionOn(category)) {
-        log.Write(extension, Joined(text));
+        log.Write(extension, JoinPieces(text));
     }
 }
 
@@ -76,8 +69,8 @@ void As2Agent::LogRequestHeaders(std::string_view headers) {
              {WithEmptyLine(MaskSecretHeaders(headers))});
 }
 
-void As2Agent::AddDebugInfo(TextParts text) {
-    (void)debugInfo_.Append(Joined(text));  // not worth a failure
+void As2Agent::AddDebugInfo(TextPieces text) {
+    (void)debugInfo_.Append(JoinPieces(text));  // not worth a failure
 }
 
 bool As2Agent::ResolveLogName(std::string_view name, ByteString& out) {

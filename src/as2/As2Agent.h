@@ -10,6 +10,7 @@
 #include "as2/ReceiptRecord.h"
 #include "as2/exchange/CemRequestRecord.h"
 #include "http/HttpClient.h"
+#include "runtime/text/TextHelpers.h"
 
 class MimeMessage;
 
@@ -87,13 +88,13 @@ protected:
     // Starts the log of a message; 701 when it has a folder and gets no file.
     [[nodiscard]] int CreateLog();
     // One write, if the category is on.
-    void WriteLog(LogCategory category, std::string_view extension, TextParts text);
-    void LogStatus(TextParts text) { WriteLog(LogCategory::Status, ".log", text); }
+    void WriteLog(LogCategory category, std::string_view extension, TextPieces text);
+    void LogStatus(TextPieces text) { WriteLog(LogCategory::Status, ".log", text); }
     // The time to ".log", and the receipt to ".mdn".
     void LogReceipt();
     // The headers, masked and with their empty line, to ".headers" or to the start of ".req".
     void LogRequestHeaders(std::string_view headers);
-    void AddDebugInfo(TextParts text);
+    void AddDebugInfo(TextPieces text);
 
     // Knows MessageId and CustomData; a component adds its partner's name, through EscapeFileName.
     bool ResolveLogName(std::string_view name, ByteString& out) override;

@@ -160,7 +160,6 @@ void As2LogFile::NotifyHost(std::string_view extension, std::string_view bytes) 
     if (bytes.empty()) {
         return;
     }
-    std::string type(extension.substr(extension.starts_with('.') ? 1 : 0));
-    std::ranges::transform(type, type.begin(), ToUpperAscii);
+    const std::string type = UpperCased(extension.substr(extension.starts_with('.') ? 1 : 0));
     host_.OnLogData(type.c_str(), bytes);
 }

@@ -116,7 +116,8 @@ std::string MaskedUrl(std::string_view url) {
 }
 
 std::string MaskSecretHeaders(std::string_view headers) {
-    constexpr std::string_view kSecret[] = {"Authorization", "Proxy-Authorization", "Cookie"};
+    constexpr std::string_view kSecret[] = {"Authorization", "Proxy-Authorization", "Cookie",
+                                            "Set-Cookie"};
     std::string masked(headers);
     std::string_view rest = headers;
     for (HeaderField field; NextHeaderField(rest, field);) {

@@ -44,6 +44,6 @@ std::string EscapeFileName(std::string_view text);
 
 // Asterisks for its password.
 std::string MaskedUrl(std::string_view url);
-// The same for headers that hold a URL, and for the values of Authorization, Proxy-Authorization
-// and Cookie.
+// The same for headers that hold a URL, and for the values of Authorization, Proxy-Authorization,
+// Cookie and Set-Cookie.
 std::string MaskSecretHeaders(std::string_view headers);

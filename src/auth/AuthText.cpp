@@ -6,8 +6,9 @@
 
 #include "crypto/publickey/Wiped.h"
 #include "crypto/symmetric/hash/BlockHash.h"
+#include "runtime/text/TextHelpers.h"
 
-int JoinParts(TextParts parts, ByteString& out) {
+int JoinParts(TextPieces parts, ByteString& out) {
     std::int64_t length = 0;
     for (const std::string_view part : parts) {
         length += std::ssize(part);
@@ -17,7 +18,7 @@ int JoinParts(TextParts parts, ByteString& out) {
     return out.AppendAll(parts);
 }
 
-int EncodeBase64Line(TextParts parts, ByteString& out) {
+int EncodeBase64Line(TextPieces parts, ByteString& out) {
     SecretString bytes;
     RETURN_IF_ERROR(JoinParts(parts, bytes));
     out.Wipe();
@@ -29,7 +30,7 @@ int DecodeBase64Line(std::string_view text, ByteString& out) {
     return out.Base64DecodeInPlace(false);
 }
 
-int Md5OfFields(TextParts fields, ByteString& digest) {
+int Md5OfFields(TextPieces fields, ByteString& digest) {
     Wiped<Md5Context> md5;
     bool first = true;
     for (const std::string_view field : fields) {
@@ -41,7 +42,7 @@ int Md5OfFields(TextParts fields, ByteString& digest) {
     return digest.Assign(md5.Final(), Md5Context::kDigestLength);
 }
 
-int Md5Hex(TextParts fields, ByteString& digits) {
+int Md5Hex(TextPieces fields, ByteString& digits) {
     SecretString digest;
     RETURN_IF_ERROR(Md5OfFields(fields, digest));
     digits.Wipe();

@@ -12,11 +12,9 @@ namespace {
 
 bool OffersAuth(std::string_view list) {
     while (!list.empty()) {
-        const std::string_view entry = list.substr(0, list.find(','));
-        if (Trimmed(entry) == "auth") {
+        if (Trimmed(TakeUntil(list, ',')) == "auth") {
             return true;
         }
-        list.remove_prefix(std::min(entry.size() + 1, list.size()));
     }
     return false;
 }

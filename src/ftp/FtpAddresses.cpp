@@ -21,13 +21,6 @@ int TakeNumber(std::string_view& text) {
     return number;
 }
 
-// Takes what stands before the next separator, and that.
-std::string_view TakeField(std::string_view& text, char separator) {
-    const std::string_view field = text.substr(0, text.find(separator));
-    text.remove_prefix(std::min(field.size() + 1, text.size()));
-    return field;
-}
-
 bool IsLocal(int first, int second) {
     return first == 0 || first == 10 || first == 127 || (first == 169 && second == 254) ||
            (first == 172 && second >= 16 && second <= 31) || (first == 192 && second == 168);
@@ -52,12 +45,12 @@ bool ReadPasvReply(std::string_view line, PassiveAddress& address) {
 }
 
 bool ReadEpsvReply(std::string_view line, PassiveAddress& address) {
-    TakeField(line, '(');
+    TakeUntil(line, '(');
     if (!line.starts_with('|') || line.find(')') == line.npos) {
         return false;
     }
     line = line.substr(1, line.find(')') - 1);
-    const std::string_view protocol = TakeField(line, '|'), host = TakeField(line, '|');
+    const std::string_view protocol = TakeUntil(line, '|'), host = TakeUntil(line, '|');
     address = {std::string(protocol.empty() ? "" : host), TakeNumber(line)};
     return line == "|" && address.port > 0 && address.port <= kLastPort &&
            (address.host.empty() || !platform::ParseIpAddress(address.host).empty());
@@ -69,15 +62,15 @@ std::string PortArgument(std::string host, int port) {
 }
 
 std::string EprtArgument(std::string_view host, bool isIpv6, int port) {
-    return (isIpv6 ? "|2|" : "|1|") + std::string(TakeField(host, '%')) + "|" +
+    return (isIpv6 ? "|2|" : "|1|") + std::string(TakeUntil(host, '%')) + "|" +
            std::to_string(port) + "|";
 }
 
 int NextPortOfRange(std::string_view list, int last) {
     int lowest = 0, next = 0;
     while (!list.empty()) {
-        std::string_view range = TakeField(list, ',');
-        std::string_view from = Trimmed(TakeField(range, '-')), to = Trimmed(range);
+        std::string_view range = TakeUntil(list, ',');
+        std::string_view from = Trimmed(TakeUntil(range, '-')), to = Trimmed(range);
         const int first = TakeNumber(from);
         const int end = std::min(std::max(TakeNumber(to), first), kLastPort);
         if (first <= 0 || first > end) {

@@ -111,7 +111,7 @@ void HttpClient::SetLogLevel(int level) {
     kerberos_.SetLogKerberosPackets(level >= 2);
 }
 
-void HttpClient::Log(int level, TextParts parts, const char* type) {
+void HttpClient::Log(int level, TextPieces parts, const char* type) {
     if (ByteString text; Logs(level) && text.AppendAll(parts) == 0) {
         OnLog(level, text.Data(), type);
     }

@@ -31,6 +31,7 @@
 #include "http/RequestBody.h"
 #include "http/reply/HttpResponse.h"
 #include "net/TransferClient.h"
+#include "runtime/text/TextHelpers.h"
 
 class Http2Connection;
 class HttpExchange;
@@ -193,7 +194,7 @@ private:
     void ApplyDefaults();
     void ResetRequest();
     bool Logs(int level) const { return logLevel_ >= level; }
-    void Log(int level, TextParts parts, const char* type = "Info");
+    void Log(int level, TextPieces parts, const char* type = "Info");
     void LogJoinedInfo(std::string_view first, std::string_view second = {}) {
         Log(1, {first, second});
     }

@@ -3,6 +3,7 @@
 #include "http/HttpText.h"
 #include "net/proxy/ProxyExceptions.h"
 #include "platform/network/user_proxy.h"
+#include "runtime/text/TextHelpers.h"
 
 namespace {
 

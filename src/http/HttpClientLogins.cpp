@@ -2,6 +2,7 @@
 // it signs the method and the body.
 #include "http/HttpClient.h"
 #include "http/HttpText.h"
+#include "runtime/text/TextHelpers.h"
 
 namespace {
 

@@ -15,6 +15,7 @@
 #include "http/reply/ContentDecoder.h"
 #include "http/reply/ReplyOutput.h"
 #include "http/reply/ResponseSink.h"
+#include "runtime/text/TextHelpers.h"
 
 class HttpExchange : protected ResponseSink {
 public:
@@ -75,7 +76,7 @@ protected:
     // The client's own, for the subclasses.
     int Fail(int code, std::string_view text) { return client_.Fail(code, text); }
     bool Logs(int level) const { return client_.Logs(level); }
-    void Log(int level, TextParts parts, const char* type = "Info") {
+    void Log(int level, TextPieces parts, const char* type = "Info") {
         client_.Log(level, parts, type);
     }
     SecretString& SentHeaders() { return client_.sentHeaders_; }

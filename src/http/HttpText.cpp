@@ -13,6 +13,11 @@ bool IsAuthorizationHeader(std::string_view name) {
     return EqualsNoCase(name, "Authorization") || EqualsNoCase(name, "Proxy-Authorization");
 }
 
+// Whoever has the cookies of a session has its rights.
+bool IsCookieHeader(std::string_view name) {
+    return EqualsNoCase(name, "Cookie") || EqualsNoCase(name, "Set-Cookie");
+}
+
 // Calls `visit(name, line, whole)` for each line: `whole` has its line end, and a line that
 // continues a header comes with the name of that header.
 template <class Visitor>
@@ -29,12 +34,6 @@ void ForEachHeaderLine(std::string_view lines, Visitor&& visit) {
 }
 
 }  // namespace
-
-std::string_view TakeUntil(std::string_view& text, char separator) {
-    const std::string_view taken = text.substr(0, text.find(separator));
-    text.remove_prefix(std::min(taken.size() + 1, text.size()));
-    return taken;
-}
 
 std::string_view TakeLine(std::string_view& text) {
     const std::string_view line = TakeUntil(text, '\n');
@@ -118,23 +117,26 @@ std::string MaskHeaderValue(std::string_view name, std::string_view value) {
     if (IsAuthorizationHeader(name)) {
         return MaskAuthorization(value);
     }
+    if (IsCookieHeader(name)) {
+        return std::string(value.size(), 'x');
+    }
     const bool isUrl = EqualsNoCase(name, "Location") || EqualsNoCase(name, "Referer");
     return isUrl ? MaskUrlPassword(value) : std::string(value);
 }
 
 std::string MaskHeaderLines(std::string_view lines) {
     std::string masked;
-    ForEachHeaderLine(lines,
-                      [&](std::string_view name, std::string_view line, std::string_view whole) {
-                          const HeaderLine header = SplitHttpHeader(line);
-                          masked += line.substr(0, line.size() - header.value.size());
-                          if (header.name.empty() && IsAuthorizationHeader(name)) {
-                              masked.append(header.value.size(), 'x');
-                          } else {
-                              masked += MaskHeaderValue(name, header.value);
-                          }
-                          masked += whole.substr(line.size());
-                      });
+    ForEachHeaderLine(
+        lines, [&](std::string_view name, std::string_view line, std::string_view whole) {
+            const HeaderLine header = SplitHttpHeader(line);
+            masked += line.substr(0, line.size() - header.value.size());
+            if (header.name.empty() && (IsAuthorizationHeader(name) || IsCookieHeader(name))) {
+                masked.append(header.value.size(), 'x');
+            } else {
+                masked += MaskHeaderValue(name, header.value);
+            }
+            masked += whole.substr(line.size());
+        });
     return masked;
 }
 

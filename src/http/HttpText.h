@@ -5,10 +5,7 @@
 #include <string>
 #include <string_view>
 
-// Takes what stands before the first separator off the text, and the separator; all of the text
-// when there is none.
-std::string_view TakeUntil(std::string_view& text, char separator);
-// The same for a line, which ends with LF or CR LF.
+// Takes a line off the text, which ends with LF or CR LF.
 std::string_view TakeLine(std::string_view& text);
 // The digits at the start of the text, at most INT_MAX; 0 without any.
 int LeadingNumber(std::string_view text);
@@ -33,7 +30,7 @@ std::string WithoutHeader(std::string_view lines, std::string_view name);
 
 // For logs: one "x" for each character behind the scheme word.
 std::string MaskAuthorization(std::string_view value);
-// The same for any header: both authorization headers, and the passwords of URLs.
+// The same for any header: both authorization headers, cookies, and the passwords of URLs.
 std::string MaskHeaderValue(std::string_view name, std::string_view value);
 // The same for header lines, which may follow a request line.
 std::string MaskHeaderLines(std::string_view lines);

@@ -256,9 +256,7 @@ JsonNode* JsonParser::EvalXPath(std::string_view path) {
     JsonNode* node = path.front() == '/' ? nullptr : selected_;
     bool atTop = node == nullptr;
     while (!path.empty()) {
-        const std::size_t end = std::min(path.find('/'), path.size());
-        const std::string_view text = path.substr(0, end);
-        path.remove_prefix(std::min(end + 1, path.size()));
+        const std::string_view text = TakeUntil(path, '/');
         if (text.empty()) {
             continue;
         }

@@ -37,12 +37,11 @@ std::string_view WordOf(int code, const std::array<std::string_view, 3>& words) 
     return code >= 1 && code <= 3 ? words[code - 1] : "";
 }
 
-// A "*" alone stays: no identifier has been made yet.
+}  // namespace
+
 std::string_view WithoutStar(const ByteString& field) {
     return field.View().substr(field.Length() > 1 && field.StartsWith("*") ? 1 : 0);
 }
-
-}  // namespace
 
 void MailMessage::ResetComposition() {
     recipients.Clear();

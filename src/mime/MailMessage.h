@@ -8,6 +8,10 @@
 #include "mime/headers/HeaderList.h"
 #include "runtime/ByteString.h"
 
+// A date or an identifier that was made goes on with "*", and is made anew for the next message. A
+// "*" alone stays: nothing has been made yet.
+std::string_view WithoutStar(const ByteString& field);
+
 class MailMessage {
 public:
     // Empties the message. Charset, digest name, width and Japanese mode stay.

@@ -30,6 +30,7 @@
 
 #include "runtime/ObjectBase.h"
 #include "runtime/SecretString.h"
+#include "runtime/codec/Escapes.h"
 #include "runtime/text/TextHelpers.h"
 
 // What a new instance answers to a query, letter for letter, or why there is no such text.
@@ -118,8 +119,7 @@ inline int ConfigHex(std::string& bytes, const ConfigSetting& request, ByteStrin
         reply.Clear();
         return reply.AppendHexLower(bytes.data(), std::ssize(bytes));
     }
-    const std::string_view digits = request.value.View();
-    if (digits.size() % 2 != 0 || !std::all_of(digits.begin(), digits.end(), IsHexDigit)) {
+    if (!IsHexText(request.value.View())) {
         return kBadArgument;  // the decoder would take it for 0xFF
     }
     ByteString decoded;

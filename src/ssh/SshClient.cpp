@@ -3,6 +3,7 @@
 #include "pki/keyfiles/ssh/SshPublicKey.h"
 #include "pki/stores/StoreErrors.h"
 #include "runtime/SettingTable.h"
+#include "runtime/text/TextHelpers.h"
 #include "ssh/SshEvents.h"
 #include "ssh/auth/SshUserAuth.h"
 

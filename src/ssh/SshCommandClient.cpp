@@ -1,7 +1,9 @@
 #include "ssh/SshCommandClient.h"
 
 #include "runtime/SettingTable.h"
+#include "runtime/codec/Escapes.h"
 #include "runtime/io/File.h"
+#include "runtime/text/TextHelpers.h"
 
 int SshCommandClient::Start(std::string_view command) {
     RETURN_IF_ERROR(IsConnected() ? 0 : Logon());
@@ -116,7 +118,7 @@ int SshCommandClient::ConfigTerminalModes(const ConfigSetting& request, ByteStri
 
 int SshCommandClient::ConfigEncodedModes(const ConfigSetting& request, ByteString& reply) {
     if (request.isQuery) {
-        return reply.Assign(LowerHex(encodedModes_));
+        return reply.Assign(HexText(encodedModes_));
     }
     ByteString bytes;
     RETURN_IF_ERROR(bytes.AppendHexDecoded(request.value.Data()));

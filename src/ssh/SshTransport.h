@@ -8,6 +8,7 @@
 #include <memory>
 #include <vector>
 
+#include "runtime/text/TextHelpers.h"
 #include "ssh/SshSocket.h"
 #include "ssh/channels/SshChannel.h"
 #include "ssh/transport/SshSession.h"

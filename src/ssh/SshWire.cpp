@@ -27,14 +27,6 @@ SshWriter& SshWriter::Mpint(std::string_view magnitude) {
     return U32(static_cast<std::uint32_t>(digits.size() + 1)).U8(0).Raw(digits);
 }
 
-std::string JoinPieces(TextPieces pieces) {
-    std::string text;
-    for (const std::string_view piece : pieces) {
-        text += piece;
-    }
-    return text;
-}
-
 std::vector<std::string_view> SplitList(std::string_view list, std::string_view separator) {
     std::vector<std::string_view> items;
     if (list.empty()) {
@@ -55,8 +47,4 @@ bool ListHolds(std::string_view list, std::string_view name) {
 bool ListHoldsNoCase(std::string_view list, std::string_view name) {
     return std::ranges::any_of(SplitList(list),
                                [&](std::string_view item) { return EqualsNoCase(item, name); });
-}
-
-std::string LowerHex(std::string_view bytes) {
-    return HexText(bytes);
 }

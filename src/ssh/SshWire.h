@@ -84,11 +84,7 @@ private:
     std::string bytes_;
 };
 
-using TextPieces = std::initializer_list<std::string_view>;
-
-std::string JoinPieces(TextPieces pieces);
 // The items as they stand, empty ones included; none for the empty text.
 std::vector<std::string_view> SplitList(std::string_view list, std::string_view separator = ",");
 bool ListHolds(std::string_view list, std::string_view name);
 bool ListHoldsNoCase(std::string_view list, std::string_view name);
-std::string LowerHex(std::string_view bytes);

@@ -1,4 +1,5 @@
 #include "xml/XmlNodeRef.h"
+#include "runtime/text/TextHelpers.h"
 
 #include <algorithm>
 
@@ -26,9 +27,7 @@ int XmlNodeRef::NextSibling(XmlNodeRef& node) const {
 int XmlNodeRef::SelectPath(std::string_view path, XmlNodeRef& node) const {
     RETURN_IF_ERROR(Select());
     while (!path.empty()) {
-        const std::string_view name = path.substr(0, path.find('/'));
-        RETURN_IF_ERROR(document_->FindChild(name));
-        path.remove_prefix(std::min(name.size() + 1, path.size()));
+        RETURN_IF_ERROR(document_->FindChild(TakeUntil(path, '/')));
     }
     return Arrive(0, node);
 }

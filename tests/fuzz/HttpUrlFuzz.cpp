@@ -5,6 +5,7 @@
 #include "http/CookieTable.h"
 #include "http/HttpText.h"
 #include "http/HttpUrl.h"
+#include "runtime/text/TextHelpers.h"
 
 namespace {
 

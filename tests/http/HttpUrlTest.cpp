@@ -62,9 +62,9 @@ TEST(HttpUrlTest, CookiesAreReplacedByNameDomainAndPath) {
 
 TEST(HttpUrlTest, MasksHideEveryCredential) {
     EXPECT_EQ(MaskHeaderLines("authorization: Basic abc\r\n more\r\nA: b\nProxy-Authorization:key\n"
-                              "Location: //u:pw@h/a:b@c"),
+                              "Location: //u:pw@h/a:b@c\nset-cookie: id=1; Path=/\n\tSecure"),
               "authorization: Basic xxx\r\n xxxx\r\nA: b\nProxy-Authorization:xxx\n"
-              "Location: //u:xx@h/a:b@c");
+              "Location: //u:xx@h/a:b@c\nset-cookie: xxxxxxxxxxxx\n\txxxxxx");
     EXPECT_EQ(PrintableCopy("a\r\n\x05\xFF"), "a\r\n0x50xff");
 }
 

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "peers/ScriptedPeer.h"
+#include "runtime/codec/Escapes.h"
 #include "ssh/SshServers.h"
 
 namespace {
@@ -43,7 +44,7 @@ private:
     }
     void OnChannelRequestAnswered(SshChannel&, std::string_view,
                                   std::string_view payload) override {
-        exitStatus = LowerHex(payload.substr(payload.size() - 4));
+        exitStatus = HexText(payload.substr(payload.size() - 4));
     }
     int OnChannelData(SshChannel& channel, std::string_view bytes) override {
         if (channel.type == "session") {

@@ -1,6 +1,7 @@
 // The parts of SSH and SFTP that need no server.
 #include <gtest/gtest.h>
 
+#include "runtime/codec/Escapes.h"
 #include "ssh/channels/SshParamCodec.h"
 #include "ssh/channels/VtEscapeFilter.h"
 #include "ssh/sftp/LineEndConverter.h"
@@ -80,7 +81,7 @@ TEST(SshParamCodecTest, WritesAndReadsFields) {
         ASSERT_EQ(codec.AppendField(codec.Result(), type, value), nullptr);
     }
     const std::string payload = codec.Result();
-    EXPECT_EQ(LowerHex(payload),
+    EXPECT_EQ(HexText(payload),
               "620000001f0000000b657869742d7369676e616c00000000044b494c4c010000000100000000");
     const std::pair<const char*, const char*> reads[] = {
         {"sshCommand", "b"},     {"channelId", "31"},    {"requestType", "exit-signal"},

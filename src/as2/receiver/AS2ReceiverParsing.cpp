@@ -8,6 +8,7 @@
 #include "as2/receiver/RequestChecks.h"
 #include "as2/receiver/RestartFile.h"
 #include "runtime/io/FileHelpers.h"
+#include "runtime/text/TextHelpers.h"
 
 using namespace processing_status;
 

@@ -6,6 +6,7 @@
 #include "mail/smtp/SMTP.h"
 #include "mime/headers/HeaderFields.h"
 #include "mime/smime/SmimeProcessor.h"
+#include "runtime/text/TextHelpers.h"
 #include "runtime/time/DateTime.h"
 
 namespace {

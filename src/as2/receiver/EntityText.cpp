@@ -16,12 +16,6 @@ constexpr std::string_view kRelatedType = "multipart/related";
 
 }  // namespace
 
-std::string LowerCased(std::string_view text) {
-    std::string lower(text);
-    std::ranges::transform(lower, lower.begin(), ToLowerAscii);
-    return lower;
-}
-
 std::string OneLine(std::string_view text) {
     std::string line(text);
     std::ranges::replace_if(

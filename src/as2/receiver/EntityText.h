@@ -5,7 +5,6 @@
 #include <string>
 #include <string_view>
 
-std::string LowerCased(std::string_view text);
 // With a blank for every CR, LF and NUL.
 std::string OneLine(std::string_view text);
 // Takes the next line from the text; CR and LF each end one. False at the end.

@@ -1,5 +1,6 @@
 #include "auth/kerberos/KerberosClient.h"
 #include "runtime/SettingTable.h"
+#include "runtime/text/TextHelpers.h"
 
 namespace {
 
@@ -46,13 +47,12 @@ int KerberosClient::SetEncryptionTypes(std::string_view text) {
     }
     types.clear();
     while (!text.empty()) {
-        const std::string_view name = text.substr(0, text.find(','));
+        const std::string_view name = TakeUntil(text, ',');
         const int type = EncTypeFromName(name);
         if (type == EncType::kNone) {
             return ReportFailure(kInvalidEncType.code, {kInvalidEncType.text, name});
         }
         types.push_back(type);
-        text.remove_prefix(std::min(name.size() + 1, text.size()));
     }
     return 0;
 }

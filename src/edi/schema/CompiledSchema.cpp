@@ -4,6 +4,7 @@
 
 #include "edi/schema/SchemaDocument.h"
 #include "edi/schema/SchemaLoaders.h"
+#include "runtime/text/TextHelpers.h"
 #include "xml/XmlWriter.h"
 
 namespace {
@@ -234,9 +235,7 @@ std::shared_ptr<const SchemaCodeList> CompiledSchemaReader::ReadCodes(const XmlN
     }
     auto codes = std::make_shared<SchemaCodeList>();
     while (!text.empty()) {
-        const std::string_view code = text.substr(0, text.find(kCodeEnd));
-        codes->Add(code);
-        text.remove_prefix(std::min(code.size() + 1, text.size()));
+        codes->Add(TakeUntil(text, kCodeEnd));
     }
     codes->Freeze();
     shared = std::move(codes);
@@ -249,9 +248,7 @@ int CompiledSchemaReader::ReadRule(const XmlNodeRef& element, std::vector<Schema
     rule.AddSubject(document_.Attribute(element, "qualifier"));
     std::string_view subjects = document_.Attribute(element, "subjects");
     while (!subjects.empty()) {
-        const std::string_view subject = subjects.substr(0, subjects.find(','));
-        rule.AddSubject(subject);
-        subjects.remove_prefix(std::min(subject.size() + 1, subjects.size()));
+        rule.AddSubject(TakeUntil(subjects, ','));
     }
     return 0;
 }

@@ -49,12 +49,6 @@ SchemaDataType DataTypeOf(const ConfigItem& item) {
     return SchemaDataType::AN;
 }
 
-std::string LowerCase(std::string_view text) {
-    std::string lower(text);
-    std::transform(lower.begin(), lower.end(), lower.begin(), ToLowerAscii);
-    return lower;
-}
-
 class ConfigSchemaReader {
 public:
     explicit ConfigSchemaReader(SchemaLoad& load) : load_(load) {}
@@ -130,7 +124,7 @@ int ConfigSchemaReader::ReadMainElement(SchemaDocument& document, const XmlNodeR
         RETURN_IF_ERROR(ReadInclude(document.AttributeInAnyCase(element, "href")));
     }
     if (EqualsNoCase(name, "Group")) {
-        const std::string group = LowerCase(document.AttributeInAnyCase(element, "name"));
+        const std::string group = LowerCased(document.AttributeInAnyCase(element, "name"));
         if (group == "message" || group.starts_with("message_")) {
             return ReadMessage(document, element, structure_);
         }
@@ -199,7 +193,7 @@ int ConfigSchemaReader::ReadMessage(SchemaDocument& document, const XmlNodeRef& 
 }
 
 int ConfigSchemaReader::ReadInclude(std::string_view href) {
-    const std::string name = LowerCase(href);
+    const std::string name = LowerCased(href);
     const bool isSegmentFile = name.ends_with(".segment");
     if (!isSegmentFile && !name.ends_with(".codelist")) {
         return 0;

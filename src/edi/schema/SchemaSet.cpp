@@ -12,10 +12,7 @@ constexpr std::size_t kVersionLength = 5;
 constexpr std::string_view kControlMessage = "CONTRL";
 
 std::string MakeKey(std::string_view version, std::string_view docType) {
-    std::string key(version);
-    key.append("-").append(docType);
-    std::transform(key.begin(), key.end(), key.begin(), ToUpperAscii);
-    return key;
+    return UpperCased(JoinPieces({version, "-", docType}));
 }
 
 }  // namespace

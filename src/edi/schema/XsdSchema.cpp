@@ -163,10 +163,9 @@ int XsdSchemaReader::FindGlobal(const Globals& globals, std::string_view name,
 int XsdSchemaReader::Find(const XmlNodeRef& from, std::string_view path, XmlNodeRef& found) {
     XmlNodeRef at = from;
     while (!path.empty()) {
-        const std::string_view name = path.substr(0, path.find('/'));
+        const std::string_view name = TakeUntil(path, '/');
         RETURN_IF_ERROR(load_.CountSteps(1 + document_.CountChildren(at)));
         RETURN_IF_ERROR(at.SelectPath(name, at));
-        path.remove_prefix(std::min(name.size() + 1, path.size()));
     }
     found = at;
     return 0;

@@ -4,6 +4,7 @@
 #include <system_error>
 
 #include "http/platform/PlatformHttpErrors.h"
+#include "runtime/text/TextHelpers.h"
 
 namespace {
 

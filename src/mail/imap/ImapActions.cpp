@@ -281,8 +281,7 @@ int IMAP::ListFound(std::string_view set) {
     const std::string fetch = ReturnsUids() ? "UID FETCH " : "FETCH ";
     const std::string items = " " + Argument(EscapeImapString(options_.fetchOption));
     while (!set.empty()) {
-        const std::string number(set.substr(0, set.find(',')));
-        set.remove_prefix(std::min(number.size() + 1, set.size()));
+        const std::string number(TakeUntil(set, ','));
         if (fetches) {
             infoRequest_ = {number, ReturnsUids()};
             RETURN_IF_ERROR(SendTaggedCommand(fetch + number + items, Takes::InfoOfFound));

@@ -9,14 +9,6 @@ namespace {
 
 constexpr int kRecipientKinds = 3;  // To, Cc and Bcc, in the order of the envelope
 
-std::string Lowered(const ImapValue& value) {
-    std::string text = value.Text();
-    for (char& c : text) {
-        c = ToLowerAscii(c);
-    }
-    return text;
-}
-
 bool IsMultipart(const ImapValue& structure) {
     return structure.IsList() && Trimmed(structure.inside).starts_with('(');
 }
@@ -27,7 +19,7 @@ std::string SubtypeOfMultipart(const ImapValue& structure) {
     while (field.IsList()) {
         field = fields.Next();
     }
-    return Lowered(field);
+    return LowerCased(field.Text());
 }
 
 ImapValue FindInDisposition(const ImapValue& disposition, std::string_view key) {
@@ -82,14 +74,14 @@ struct Address {
 
 // The seven fields that every single part starts with.
 int ParseBasicFields(ImapCursor& fields, ImapPart& part, ImapValue& parameters) {
-    const std::string type = Lowered(fields.Next());
-    RETURN_IF_ERROR(part.contentType.AppendAll({type, "/", Lowered(fields.Next())}));
+    const std::string type = LowerCased(fields.Next().Text());
+    RETURN_IF_ERROR(part.contentType.AppendAll({type, "/", LowerCased(fields.Next().Text())}));
     parameters = fields.Next();
     RETURN_IF_ERROR(part.parameters.Assign(parameters.raw));
     RETURN_IF_ERROR(part.charset.Assign(ImapFindListValue(parameters, "CHARSET").TextOrEmpty()));
     RETURN_IF_ERROR(part.contentId.Assign(fields.Next().TextOrEmpty()));
     fields.Skip(1);
-    RETURN_IF_ERROR(part.contentEncoding.Assign(Lowered(fields.Next())));
+    RETURN_IF_ERROR(part.contentEncoding.Assign(LowerCased(fields.Next().Text())));
     part.size = fields.Next().Number();
     return 0;
 }

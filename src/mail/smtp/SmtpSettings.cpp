@@ -6,11 +6,6 @@
 
 namespace {
 
-// "*" asks for a value that is made when it is needed, and then follows it.
-const char* WithoutStar(const ByteString& field) {
-    return field.PtrAt(field.Length() > 1 && field.StartsWith("*") ? 1 : 0);
-}
-
 // The text may be the field's own.
 template <class Encode>
 int StoreEncoded(ByteString& field, Encode encode) {
@@ -60,7 +55,7 @@ int SMTP::SetSubject(const char* text) {
 }
 
 const char* SMTP::GetMessageDate() const {
-    return WithoutStar(message_.date);
+    return WithoutStar(message_.date).data();
 }
 
 int SMTP::SetMessageDate(const char* text) {
@@ -70,7 +65,7 @@ int SMTP::SetMessageDate(const char* text) {
 }
 
 const char* SMTP::GetMessageId() const {
-    return WithoutStar(message_.messageId);
+    return WithoutStar(message_.messageId).data();
 }
 
 int SMTP::SetOtherHeaders(const char* text) {

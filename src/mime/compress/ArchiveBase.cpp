@@ -15,8 +15,7 @@ std::string_view DirectoryOf(std::string_view path) {
 // A pattern holds for the whole path or for its last name.
 bool MatchesAny(std::string_view patterns, std::string_view path, bool isDirectory) {
     while (!patterns.empty()) {
-        std::string_view pattern = patterns.substr(0, patterns.find('|'));
-        patterns.remove_prefix(std::min(pattern.size() + 1, patterns.size()));
+        std::string_view pattern = TakeUntil(patterns, '|');
         const bool isForDirectory = pattern.ends_with('/') || pattern.ends_with('\\');
         pattern.remove_suffix(isForDirectory ? 1 : 0);
         if ((isDirectory || !isForDirectory) && (WildcardMatch(path, pattern, true) ||

@@ -55,9 +55,7 @@ int HeaderList::ParseBlock(std::string_view text) {
         std::string_view name = field.name;
         std::string_view lines = field.value;
         do {
-            const std::size_t end = std::min(lines.find('\n'), lines.size());
-            RETURN_IF_ERROR(AddLine(name, Trimmed(lines.substr(0, end))));
-            lines.remove_prefix(std::min(end + 1, lines.size()));
+            RETURN_IF_ERROR(AddLine(name, Trimmed(TakeUntil(lines, '\n'))));
             name = {};
         } while (!lines.empty());
     }

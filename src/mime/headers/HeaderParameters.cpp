@@ -207,9 +207,7 @@ int DecodeContinuedParameters(std::string_view parameters, ByteString& out, int 
     std::map<std::string, std::size_t> places;
     for (HeaderParameter parameter; NextHeaderParameter(parameters, parameter, separator);) {
         const SectionName section(parameter.name);
-        std::string key(section.base);
-        std::transform(key.begin(), key.end(), key.begin(), ToLowerAscii);
-        const auto [place, isNew] = places.try_emplace(key, named.size());
+        const auto [place, isNew] = places.try_emplace(LowerCased(section.base), named.size());
         if (isNew) {
             named.emplace_back(section.base, Sections());
         }

@@ -8,12 +8,6 @@
 
 namespace {
 
-std::string Normalized(std::string_view text) {
-    std::string lower(Trimmed(text));
-    std::ranges::transform(lower, lower.begin(), ToLowerAscii);
-    return lower;
-}
-
 // Not WildcardMatch: the brackets of an IPv6 address are no set.
 bool MatchesHost(std::string_view pattern, std::string_view host) {
     std::size_t star = pattern.find('*');
@@ -42,15 +36,13 @@ bool MatchesPort(std::string_view entry, int port) {
 
 bool IsProxyException(std::string_view list, std::string_view host, int port,
                       std::string_view scheme) {
-    const std::string name = Normalized(host);
-    std::string prefix = Normalized(scheme);
+    const std::string name = LowerCased(Trimmed(host));
+    std::string prefix = LowerCased(Trimmed(scheme));
     if (!prefix.empty() && !prefix.ends_with("://")) {
         prefix += "://";
     }
     while (!list.empty()) {
-        const std::size_t end = std::min(list.find(';'), list.size());
-        const std::string entry = Normalized(list.substr(0, end));
-        list.remove_prefix(std::min(end + 1, list.size()));
+        const std::string entry = LowerCased(Trimmed(TakeUntil(list, ';')));
         if (!entry.empty() && (entry == prefix || MatchesPort(entry, port) || name.empty() ||
                                MatchesHost(entry, name))) {
             return true;

@@ -71,11 +71,9 @@ int Refuse(const std::string& text, ByteString& errorText) {
 std::vector<std::string_view> ListItems(std::string_view list, char separator) {
     std::vector<std::string_view> items;
     while (!list.empty()) {
-        const std::size_t end = std::min(list.find(separator), list.size());
-        if (const std::string_view item = Trimmed(list.substr(0, end)); !item.empty()) {
+        if (const std::string_view item = Trimmed(TakeUntil(list, separator)); !item.empty()) {
             items.push_back(item);
         }
-        list.remove_prefix(std::min(end + 1, list.size()));
     }
     return items;
 }

@@ -171,8 +171,7 @@ int FindCommonName(std::string_view der, ByteString& value) {
 int SplitDistinguishedName(std::string_view text, PackedStringList& pairs) {
     pairs.Clear();
     while (text.find_first_not_of(' ') != std::string_view::npos) {
-        const std::string_view key = text.substr(0, text.find('='));
-        text.remove_prefix(std::min(key.size() + 1, text.size()));
+        const std::string_view key = TakeUntil(text, '=');
         const std::string_view value = text.substr(0, ValueLength(text));
         text.remove_prefix(std::min(value.size() + 1, text.size()));
         RETURN_IF_ERROR(AddPair(key, value, pairs));

@@ -40,8 +40,7 @@ std::string_view TakeWord(std::string_view& text) {
 }
 
 std::string NormalKey(std::string_view word) {
-    std::string key(AttributeOidToShortName(AttributeShortNameToOid(word)));
-    std::transform(key.begin(), key.end(), key.begin(), ToUpperAscii);
+    std::string key = UpperCased(AttributeOidToShortName(AttributeShortNameToOid(word)));
     return key == "S" ? "ST" : key;
 }
 

@@ -83,6 +83,32 @@ int SplitInto(std::string_view text, std::string_view separator, Shape shape,
 
 }  // namespace
 
+std::string LowerCased(std::string_view text) {
+    std::string lower(text);
+    std::ranges::transform(lower, lower.begin(), ToLowerAscii);
+    return lower;
+}
+
+std::string UpperCased(std::string_view text) {
+    std::string upper(text);
+    std::ranges::transform(upper, upper.begin(), ToUpperAscii);
+    return upper;
+}
+
+std::string JoinPieces(TextPieces pieces) {
+    std::string text;
+    for (const std::string_view piece : pieces) {
+        text += piece;
+    }
+    return text;
+}
+
+std::string_view TakeUntil(std::string_view& text, char separator) {
+    const std::string_view taken = text.substr(0, text.find(separator));
+    text.remove_prefix(std::min(taken.size() + 1, text.size()));
+    return taken;
+}
+
 bool EqualsNoCase(std::string_view a, std::string_view b) {
     return a.size() == b.size() && std::equal(a.begin(), a.end(), b.begin(), [](char x, char y) {
                return ToLowerAscii(x) == ToLowerAscii(y);

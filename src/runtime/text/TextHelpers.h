@@ -3,6 +3,8 @@
 #pragma once
 
 #include <cstdint>
+#include <initializer_list>
+#include <string>
 #include <string_view>
 
 #include "runtime/ByteString.h"
@@ -37,6 +39,8 @@ constexpr bool IsHexDigit(char c) {
 }
 
 bool EqualsNoCase(std::string_view a, std::string_view b);
+std::string LowerCased(std::string_view text);
+std::string UpperCased(std::string_view text);
 // The first match ignoring case, or null; null for an empty text.
 const char* StrIStr(const char* text, const char* needle);
 inline bool IsEmptyStr(const char* text) {
@@ -65,6 +69,11 @@ bool ParseBool(const char* text, bool defaultValue);
 // "*", "?", "[sets]" and "\" escapes. Sets keep their case even with ignoreCase.
 bool WildcardMatch(std::string_view text, std::string_view pattern, bool ignoreCase);
 
+using TextPieces = std::initializer_list<std::string_view>;
+std::string JoinPieces(TextPieces pieces);
+// Takes what stands before the first separator off the text, and the separator; all of the text
+// when there is none.
+std::string_view TakeUntil(std::string_view& text, char separator);
 // The text without blanks, tabs, CR and LF at both ends.
 std::string_view Trimmed(std::string_view text);
 [[nodiscard]] int TrimCopy(const char* text, ByteString& out);

@@ -1,5 +1,7 @@
 #include "ssh/auth/SshUserAuth.h"
 
+#include "runtime/codec/Escapes.h"
+#include "runtime/text/TextHelpers.h"
 #include "ssh/SshEvents.h"
 
 using namespace ssh_message;
@@ -83,7 +85,7 @@ int SshUserAuth::Refuse(TextPieces why) {
 int SshUserAuth::RunCustom() {
     transport_.Status({"Attempting custom authentication."});
     do {
-        SecretString hex(LowerHex(reply_));
+        SecretString hex(HexText(reply_));
         SecretString payload;
         transport_.Raise(kSshCustomAuthEvent, static_cast<ByteString*>(&hex));
         RETURN_IF_ERROR(payload.AppendHexDecoded(hex.Data()));

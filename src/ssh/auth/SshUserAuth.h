@@ -4,6 +4,7 @@
 #include <functional>
 #include <string>
 
+#include "runtime/text/TextHelpers.h"
 #include "ssh/SshTransport.h"
 #include "ssh/auth/PageantClient.h"
 #include "ssh/auth/SshCredentials.h"

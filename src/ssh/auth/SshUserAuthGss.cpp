@@ -2,6 +2,7 @@
 #include "auth/SspiGssContext.h"
 #include "pki/stores/StoreErrors.h"
 #include "runtime/PacketBuffer.h"
+#include "runtime/text/TextHelpers.h"
 #include "ssh/auth/SshUserAuth.h"
 
 using namespace ssh_message;

@@ -1,6 +1,7 @@
 // The connection layer (RFC 4254): opening, requests, data with its windows, and closing.
 #include <algorithm>
 
+#include "runtime/text/TextHelpers.h"
 #include "ssh/SshTransport.h"
 
 using namespace ssh_message;

@@ -6,6 +6,7 @@
 #include "crypto/symmetric/hash/HashObject.h"
 #include "pki/keyfiles/ssh/SshKeyFields.h"
 #include "pki/keyfiles/ssh/SshPublicKey.h"
+#include "runtime/text/TextHelpers.h"
 #include "ssh/SshProtocol.h"
 
 namespace {

@@ -1,5 +1,6 @@
 #include "ssh/sftp/SFTP.h"
 
+#include "runtime/codec/Escapes.h"
 #include "ssh/sftp/SftpEvents.h"
 #include "ssh/sftp/SftpTexts.h"
 
@@ -109,7 +110,7 @@ int SFTP::DecodePacket(const char* hex, std::string_view& bytes) {
 }
 
 void SFTP::EncodePacket(std::string_view bytes, const char*& hex) {
-    packetResult_ = LowerHex(bytes);
+    packetResult_ = HexText(bytes);
     hex = packetResult_.c_str();
 }
 

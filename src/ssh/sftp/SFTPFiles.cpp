@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "crypto/symmetric/hash/HashObject.h"
+#include "runtime/text/TextHelpers.h"
 #include "ssh/sftp/SFTP.h"
 #include "ssh/sftp/SftpEvents.h"
 #include "ssh/sftp/SftpTexts.h"

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "runtime/SettingTable.h"
+#include "runtime/codec/Escapes.h"
 #include "ssh/sftp/SFTP.h"
 
 int SFTP::ConfigTransferMode(const ConfigSetting& request, ByteString& reply) {
@@ -81,7 +82,7 @@ int SFTP::ConfigRawPacket(const ConfigSetting& request, ByteString& reply) {
     const SftpRequest sent = SendRequest(SshWriter(type).Raw(packet.Rest()).View());
     RETURN_IF_ERROR(WaitResponse(sent));
     LogSftpPacket(sent.Answer(), false);
-    return reply.Assign(LowerHex(sent.Answer()));
+    return reply.Assign(HexText(sent.Answer()));
 }
 
 int SFTP::ConfigCheckHash(const ConfigSetting& request, ByteString& reply) {

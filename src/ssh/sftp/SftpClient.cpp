@@ -1,5 +1,6 @@
 #include "ssh/sftp/SftpClient.h"
 
+#include "runtime/text/TextHelpers.h"
 #include "ssh/sftp/SftpTexts.h"
 
 using namespace sftp_message;

@@ -4,6 +4,7 @@
 
 #include "runtime/io/DownloadFile.h"
 #include "runtime/io/FileHelpers.h"
+#include "runtime/text/TextHelpers.h"
 #include "ssh/sftp/SftpEvents.h"
 #include "ssh/sftp/SftpTransfer.h"
 

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "runtime/codec/Escapes.h"
+#include "runtime/text/TextHelpers.h"
 #include "runtime/time/DateTime.h"
 #include "ssh/SshWire.h"
 #include "ssh/sftp/SftpProtocol.h"
@@ -30,7 +32,7 @@ std::string DescribeFields(std::uint8_t type, SshReader& fields) {
     switch (type) {
         case kRead:
         case kWrite: {
-            const std::string handle = LowerHex(fields.Text());
+            const std::string handle = HexText(fields.Text());
             return JoinPieces({" (Offset=", std::to_string(fields.U64()),
                                " Len=", std::to_string(fields.U32()), " Handle=", handle, ")"});
         }
@@ -38,7 +40,7 @@ std::string DescribeFields(std::uint8_t type, SshReader& fields) {
         case kStat:
             return JoinPieces({" (Path=", fields.Text(), ")"});
         case kHandle:
-            return JoinPieces({" (Handle=", LowerHex(fields.Text()), ")"});
+            return JoinPieces({" (Handle=", HexText(fields.Text()), ")"});
         case kData:
             return JoinPieces({" (Len=", std::to_string(fields.U32()), ")"});
         default:

@@ -2,6 +2,7 @@
 #include <deque>
 
 #include "runtime/io/FileHelpers.h"
+#include "runtime/text/TextHelpers.h"
 #include "ssh/sftp/SftpEvents.h"
 #include "ssh/sftp/SftpTransfer.h"
 

@@ -4,6 +4,7 @@
 #include "crypto/publickey/ec/Ecdsa.h"
 #include "crypto/symmetric/Random.h"
 #include "crypto/symmetric/hash/HashObject.h"
+#include "runtime/text/TextHelpers.h"
 #include "ssh/SshSettings.h"
 
 namespace {

@@ -1,6 +1,7 @@
 #include "ssh/transport/SshKeyExchange.h"
 
 #include "platform/system.h"
+#include "runtime/text/TextHelpers.h"
 #include "ssh/keys/SshSignatures.h"
 #include "ssh/transport/SshSession.h"
 

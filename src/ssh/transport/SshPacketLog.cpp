@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "runtime/SecretString.h"
+#include "runtime/text/TextHelpers.h"
 #include "ssh/SshProtocol.h"
 #include "ssh/SshWire.h"
 

@@ -10,6 +10,7 @@
 #include <string>
 #include <string_view>
 
+#include "runtime/text/TextHelpers.h"
 #include "ssh/SshProtocol.h"
 #include "ssh/SshSettings.h"
 #include "ssh/transport/SshKeyExchange.h"

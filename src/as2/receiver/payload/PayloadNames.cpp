@@ -8,6 +8,7 @@
 #include "platform/files/file.h"
 #include "platform/system.h"
 #include "runtime/io/FileHelpers.h"
+#include "runtime/text/TextHelpers.h"
 #include "runtime/time/DateTime.h"
 
 namespace payload_names {

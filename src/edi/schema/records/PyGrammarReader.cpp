@@ -10,12 +10,6 @@ namespace {
 // What the tag of a segment is called among its fields.
 constexpr std::string_view kTagField = "BOTSID";
 
-std::string UpperCase(std::string_view text) {
-    std::string upper(text);
-    std::transform(upper.begin(), upper.end(), upper.begin(), ToUpperAscii);
-    return upper;
-}
-
 int ReadInt(SchemaTextReader& reader, std::string_view what, int& value) {
     std::string token;
     RETURN_IF_ERROR(reader.ReadRequired(what, token));
@@ -51,12 +45,12 @@ void PyGrammarReader::ReadFileName(std::string_view path, SchemaTransactionSet& 
     const std::string_view name = slash == std::string_view::npos ? path : path.substr(slash + 1);
     if (name.size() >= 12 && std::all_of(name.begin(), name.begin() + 9, IsAsciiDigit)) {
         set.specName = "X12";  // 850004010.py, 837005010X222.py
-        set.docType = UpperCase(name.substr(0, 3));
-        set.version = UpperCase(name.substr(3, 5));
+        set.docType = UpperCased(name.substr(0, 3));
+        set.version = UpperCased(name.substr(3, 5));
     } else if (name.size() >= 15) {
         set.specName = "EFACT";  // ORDERSD96AUN.py
-        set.docType = UpperCase(name.substr(0, 6));
-        set.version = UpperCase(name.substr(6, 4));
+        set.docType = UpperCased(name.substr(0, 6));
+        set.version = UpperCased(name.substr(6, 4));
     }
 }
 

@@ -46,10 +46,8 @@ int SefReader::ParseLines(int& lineNumber) {
     LineParser parse = nullptr;
     std::string_view text = file_.text.View();
     while (!text.empty()) {
-        const std::size_t end = std::min(text.find('\n'), text.size());
-        const std::string_view line = Trimmed(text.substr(0, end));
         const bool isHeader = text[0] == '.';
-        text.remove_prefix(std::min(end + 1, text.size()));
+        const std::string_view line = Trimmed(TakeUntil(text, '\n'));
         // Files written long ago may end with the end-of-file character of their time.
         if (text.empty() && line == "\x1A") {
             break;
@@ -66,8 +64,7 @@ int SefReader::ParseLines(int& lineNumber) {
 }
 
 SefReader::LineParser SefReader::ParseSectionHeader(std::string_view line) {
-    std::string name(line.substr(1, line.find_first_of(" \t") - 1));
-    std::transform(name.begin(), name.end(), name.begin(), ToUpperAscii);
+    const std::string name = UpperCased(line.substr(1, line.find_first_of(" \t") - 1));
     for (const Section& section : kSections) {
         if (name == section.name) {
             return section.parse;

@@ -77,8 +77,7 @@ int TakeBlob(std::string_view& rest, std::string_view nextHeader, SecretString& 
 }
 
 int TakeLine(std::string_view& rest, PuttyFile& file) {
-    std::string_view line = rest.substr(0, rest.find('\n'));
-    rest.remove_prefix(std::min(line.size() + 1, rest.size()));
+    std::string_view line = TakeUntil(rest, '\n');
     line.remove_suffix(line.ends_with('\r') ? 1 : 0);
     const std::size_t colon = std::min(line.find(':'), line.size());
     const std::string_view name = Trimmed(line.substr(0, colon));
