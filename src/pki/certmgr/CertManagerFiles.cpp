@@ -50,10 +50,8 @@ int EncodeAsText(std::string_view format, SecretString& bytes) {
 }  // namespace
 
 int WriteBytesToFile(std::string_view path, std::string_view bytes, bool holdsPrivateKey) {
-    File file;
-    RETURN_IF_ERROR(holdsPrivateKey ? file.CreatePrivate(path) : file.OpenWrite(path));
-    RETURN_IF_ERROR(file.Write(bytes));
-    return file.Finish();
+    return holdsPrivateKey ? File().ReplacePrivate(path, bytes)
+                           : WriteWholeFile(path, bytes.data(), std::ssize(bytes));
 }
 
 int CertManager::GetExportedData(std::string_view& data) const {

@@ -51,12 +51,11 @@ int Prepare(int fd, FileMode mode, bool readOnlyAttribute) {
     if (creates && readOnlyAttribute && fchmod(fd, status.st_mode & ~kWriteRights & 07777) != 0) {
         return errno;
     }
-    const bool isPrivate = mode == FileMode::ReplacePrivate;
-    if (isPrivate && fchmod(fd, kPrivateRights) != 0) {
+    if (mode == FileMode::Private && fchmod(fd, kPrivateRights) != 0) {
         return errno;
     }
     // Only now, behind the lock: O_TRUNC would have emptied the file of the writer before us.
-    if ((mode == FileMode::Replace || isPrivate) && ftruncate(fd, 0) != 0) {
+    if (mode == FileMode::Replace && ftruncate(fd, 0) != 0) {
         return errno;
     }
     return mode == FileMode::Append && lseek(fd, 0, SEEK_END) < 0 ? errno : 0;
@@ -72,7 +71,7 @@ std::int64_t FailedCount() {
 std::uint32_t OpenPath(std::string_view path, FileMode mode, bool readOnlyAttribute, int* fd) {
     *fd = -1;
     const NativePath native(path);
-    const unsigned rights = mode == FileMode::ReplacePrivate ? kPrivateRights : kUsualRights;
+    const unsigned rights = mode == FileMode::Private ? kPrivateRights : kUsualRights;
     Descriptor file(OpenDescriptor(native.CStr(), kModes[static_cast<int>(mode)].flags, rights));
     if (file.Get() < 0) {
         if (mode == FileMode::CreateNew && errno == EEXIST) {
@@ -184,6 +183,15 @@ bool IsRegularFile(int fd) {
 
 std::uint32_t ResizeFile(int fd, std::int64_t size) {
     return ftruncate(fd, size) == 0 ? 0 : FailWith(errno);
+}
+
+std::uint32_t ReserveFile(int fd, std::int64_t size) {
+    const std::int64_t before = FileSize(fd);
+    const int error = before < 0 ? errno : size > 0 ? posix_fallocate(fd, 0, size) : 0;
+    if (error != 0 && before >= 0) {
+        (void)ResizeFile(fd, before);  // it may have grown on the way
+    }
+    return error == 0 ? 0 : FailWith(error);
 }
 
 }  // namespace platform

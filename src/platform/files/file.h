@@ -19,10 +19,8 @@ enum class FileMode {
     Replace,    // a new or emptied file that no one else writes to
     CreateNew,  // the same, but the name must be free (kFileExists)
     Append,     // a new or existing file; every write goes behind what others wrote meanwhile
-    // As Replace, for the owner alone (0600) before the first byte. Where an existing file cannot
-    // be made so, it keeps its content and the call fails.
-    ReplacePrivate,
-    Rewrite,  // an existing file, which keeps its content, and that no one else writes to
+    Private,    // a new or existing file that no one else writes to, made its owner's alone (0600)
+    Rewrite,    // an existing file, which keeps its content, and that no one else writes to
 };
 
 // Writers exclude each other as FileMode says: the later one gets kSharingViolation, and the file
@@ -53,6 +51,9 @@ std::int64_t FileSize(int fd);
 bool IsRegularFile(int fd);  // no pipe and no device
 // Cuts the file, or fills it with zeros, to `size` bytes.
 [[nodiscard]] std::uint32_t ResizeFile(int fd, std::int64_t size);
+// Takes the room for `size` bytes from the start, so that writing them cannot fill the disk. What
+// the file holds stays.
+[[nodiscard]] std::uint32_t ReserveFile(int fd, std::int64_t size);
 
 struct FileInfo {
     bool directory = false;

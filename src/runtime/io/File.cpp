@@ -47,7 +47,18 @@ int File::CreateWithAttributes(std::string_view name, int attributes) {
 }
 
 int File::CreatePrivate(std::string_view name) {
-    return Open(name, platform::FileMode::ReplacePrivate);
+    RETURN_IF_ERROR(Open(name, platform::FileMode::Private));
+    return IsRegular() ? Resize(0) : 0;
+}
+
+int File::ReplacePrivate(std::string_view name, std::string_view bytes) {
+    RETURN_IF_ERROR(Open(name, platform::FileMode::Private));
+    if (IsRegular() && platform::ReserveFile(fd_, std::ssize(bytes)) != 0) {
+        return kFileWriteFailed;
+    }
+    RETURN_IF_ERROR(Write(bytes));
+    RETURN_IF_ERROR(IsRegular() ? Resize(std::ssize(bytes)) : 0);
+    return Finish();
 }
 
 int File::CreateNew(std::string_view name) {

@@ -37,6 +37,9 @@ public:
     [[nodiscard]] int CreateWithAttributes(std::string_view name, int attributes);
     // A new or emptied file that only its owner can read (0600) before the first byte.
     [[nodiscard]] int CreatePrivate(std::string_view name);
+    // The same with these bytes, and closed. An old file keeps its content until the disk has room
+    // for them.
+    [[nodiscard]] int ReplacePrivate(std::string_view name, std::string_view bytes);
     [[nodiscard]] int CreateNew(std::string_view name);   // the name must be free
     [[nodiscard]] int OpenAppend(std::string_view name);  // a new or existing file, at its end
     // An existing file that nobody else writes to; it keeps its content.

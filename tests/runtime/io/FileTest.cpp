@@ -1,8 +1,11 @@
 #include "runtime/io/File.h"
 
+#include <sys/resource.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <csignal>
 #include <thread>
 #include <vector>
 
@@ -27,6 +30,22 @@ TEST(FileTest, APrivateFileIsSoBeforeItsFirstByte) {
         EXPECT_EQ(file.Write("key"), 0);
         EXPECT_EQ(folder.Content(name), "key");
     }
+}
+
+TEST(FileTest, AnOldKeyStaysUntilThereIsRoomForTheNewOne) {
+    const TempFolder folder;
+    const std::string path = folder.Put("key", "old key");
+    const auto writeTooMuch = [&] {
+        const rlimit tenBytes{10, 10};
+        std::signal(SIGXFSZ, SIG_IGN);
+        return setrlimit(RLIMIT_FSIZE, &tenBytes) == 0 &&
+               File().ReplacePrivate(path, "a longer key") == kFileWriteFailed;
+    };
+    EXPECT_EXIT(_exit(writeTooMuch() ? 0 : 1), testing::ExitedWithCode(0), "");
+    EXPECT_EQ(folder.Content("key"), "old key");
+    EXPECT_EQ(File().ReplacePrivate(path, "new"), 0);
+    EXPECT_EQ(folder.Content("key"), "new");
+    EXPECT_EQ(File().ReplacePrivate("/dev/full", "new"), kFileWriteFailed);
 }
 
 TEST(FileTest, AnswersTheCodeOfEachFailure) {
