@@ -33,8 +33,8 @@ std::uint32_t TrustBitOf(int error) {
 }
 
 // The verifier is told to go on after every error. It follows the first issuer of the right name;
-// where that leads nowhere another may do, since a renewed authority often keeps its name, and some
-// are signed by several others.
+// where that leads nowhere or is unfit another may do, since a renewed authority often keeps its
+// name, and some are signed by several others.
 class Verification {
 public:
     Verification(const LibCrypto& crypto, const ChainRequest& request)
@@ -60,6 +60,7 @@ private:
     bool IsExcused(int error) const;
     bool IsForAnyUse(X509* certificate, bool isLeaf) const;
     bool IsBadlySigned(X509* certificate) const;
+    static bool IsBetter(std::uint32_t errors, std::uint32_t others);
     std::string Encode(X509* certificate) const;
     void AddNameConstraints(X509* certificate, std::vector<std::string>& list) const;
 
@@ -80,7 +81,8 @@ private:
     std::unique_ptr<OPENSSL_STACK, decltype(&OPENSSL_sk_free)> untrusted_;
     std::unique_ptr<X509_STORE_CTX, decltype(&X509_STORE_CTX_free)> context_;
     std::uint32_t errors_ = 0;
-    int wrongTurn_ = 0;  // the depth of the issuer with which the latest chain went astray, or 0
+    int wrongTurn_ = 0;    // the depth of the issuer with which the latest chain went astray, or 0
+    int unfitIssuer_ = 0;  // the depth of one that may not stand in that chain, or 0
     std::vector<std::pair<X509*, X509*>> barred_;  // each a certificate and its wrong issuer
 };
 
@@ -110,7 +112,7 @@ bool Verification::Prepare() {
 
 bool Verification::Start() {
     errors_ = 0;
-    wrongTurn_ = 0;
+    wrongTurn_ = unfitIssuer_ = 0;
     context_.reset(crypto_.X509_STORE_CTX_new());
     X509_STORE_CTX* context = context_.get();
     if (context == nullptr ||
@@ -136,8 +138,14 @@ int Verification::OnResult(int isGood, X509_STORE_CTX* context) {
     const int error = crypto.X509_STORE_CTX_get_error(context);
     if (isGood == 0 && !self.IsExcused(error)) {
         self.errors_ |= TrustBitOf(error);
+        const int depth = crypto.X509_STORE_CTX_get_error_depth(context);
         if (TrustBitOf(error) == kTrustBadSignature) {
-            self.wrongTurn_ = crypto.X509_STORE_CTX_get_error_depth(context) + 1;
+            self.wrongTurn_ = depth + 1;
+        } else {
+            // A name that an issuer may not certify is reported at the certificate that has it.
+            const bool isForbidden =
+                error == X509_V_ERR_PERMITTED_VIOLATION || error == X509_V_ERR_EXCLUDED_VIOLATION;
+            self.unfitIssuer_ = std::max(self.unfitIssuer_, isForbidden ? depth + 1 : depth);
         }
     }
     return 1;
@@ -218,33 +226,40 @@ Chain Verification::Verify() {
         X509* certificate = At(depth);
         if (depth < Length() - 1 && IsBadlySigned(certificate)) {
             errors_ |= kTrustBadSignature;
+            unfitIssuer_ = std::max(unfitIssuer_, depth);
         }
         if (depth > 0) {
             AddNameConstraints(certificate, chain.nameConstraints);
         }
         chain.certificates.push_back(Encode(certificate));
     }
-    if (wrongTurn_ == 0 && (errors_ & (kTrustUntrustedRoot | kTrustNoRoot)) != 0) {
-        wrongTurn_ = Length() - 1;
+    if (wrongTurn_ == 0) {
+        const bool hasNoAnchor = (errors_ & (kTrustUntrustedRoot | kTrustNoRoot)) != 0;
+        wrongTurn_ = hasNoAnchor ? Length() - 1 : unfitIssuer_;
     }
     chain.trustErrors = errors_;
     return chain;
 }
 
-Chain Verification::Run() {
+// Whether the first of two results has no error that the second lacks, or at least leads somewhere.
+bool Verification::IsBetter(std::uint32_t errors, std::uint32_t others) {
     constexpr std::uint32_t kDeadEnd = kTrustBadSignature | kTrustUntrustedRoot | kTrustNoRoot;
+    return errors != others &&
+           ((errors & ~others) == 0 || ((errors & kDeadEnd) == 0 && (others & kDeadEnd) != 0));
+}
+
+Chain Verification::Run() {
     if (!Prepare()) {
         return {};
     }
-    Chain first = Verify();
+    Chain best = Verify();
     for (int detours = 0; wrongTurn_ > 0 && detours < kMaxDetours; detours++) {
         barred_.emplace_back(At(wrongTurn_ - 1), At(wrongTurn_));
-        Chain other = Verify();
-        if ((other.trustErrors & kDeadEnd) == 0) {
-            return other;
+        if (Chain other = Verify(); IsBetter(other.trustErrors, best.trustErrors)) {
+            best = std::move(other);
         }
     }
-    return first;
+    return best;
 }
 
 }  // namespace

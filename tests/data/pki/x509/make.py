@@ -81,6 +81,14 @@ make("new-with-old", "old-ca", CA + [x509.SubjectKeyIdentifier(b"new"),
                                      x509.AuthorityKeyIdentifier(b"old", None, None)],
      name=common_name("renewed"), key=made["new-ca"][1])
 
+make("fit-ca", None, CA, name=common_name("corrected"))
+make("under-fit-ca", "fit-ca", BANK)
+for file, extension in {
+    "unfit-ca": x509.BasicConstraints(False, None),
+    "narrow-ca": x509.NameConstraints([x509.DNSName("shop.example")], None),
+}.items():
+    make(file, None, [extension], name=common_name("corrected"), key=made["fit-ca"][1])
+
 make("limited", "root", CA + [x509.NameConstraints([x509.DNSName("shop.example")], None)])
 make("within-limit", "limited", name=common_name("www.shop.example"))
 make("beyond-limit", "limited", BANK)
