@@ -52,13 +52,12 @@ int SshKeyExchange::RefuseMessage(std::string_view name) {
 int SshKeyExchange::SendKexInit() {
     state_ = KeyExchangeState::Offered;
     newKeysSent_ = false;
-    session_.Status({"Preparing algorithm negotiation."});
-    offered_ = settings_.lists;
+    const auto lists = offered_ = settings_.lists;
     // These two only tell what we can do: they are not among the methods to choose from.
     const std::string methods =
-        offered_.keyExchange + (isFirst_ ? ",ext-info-c,kex-strict-c-v00@openssh.com" : "");
-    const Offer offer{methods,      offered_.hostKey, offered_.encryption,  offered_.encryption,
-                      offered_.mac, offered_.mac,     offered_.compression, offered_.compression};
+        lists.keyExchange + (isFirst_ ? ",ext-info-c,kex-strict-c-v00@openssh.com" : "");
+    const Offer offer{methods,   lists.hostKey, lists.encryption,  lists.encryption,
+                      lists.mac, lists.mac,     lists.compression, lists.compression};
     char cookie[kCookieSize];
     platform::FillRandom(cookie, sizeof cookie);
     SshWriter message(kKexInit);
@@ -69,9 +68,12 @@ int SshKeyExchange::SendKexInit() {
     message.Text("").Text("").Flag(false).U32(0);
     kexInits_.Clear();
     kexInits_.Text(message.View());
+    RETURN_IF_ERROR(session_.SendNow(message.View()));
+    // Only now: a handler that runs DoEvents may let the server's own list in.
+    session_.Status({"Preparing algorithm negotiation."});
     session_.Status({"Sending local enabled algorithm list."});
     LogOffer("Local", offer);
-    return session_.SendNow(message.View());
+    return 0;
 }
 
 void SshKeyExchange::LogOffer(std::string_view side, const Offer& offer) {
