@@ -60,16 +60,25 @@ void ReadAuthority(std::string_view authority, const HttpUrl& current, ParsedUrl
     }
 }
 
+// Both end with a slash; there is nothing above the root.
+std::string_view FolderAbove(std::string_view folder) {
+    folder.remove_suffix(folder.empty() ? 0 : 1);
+    return folder.substr(0, folder.rfind('/') + 1);
+}
+
 std::string ResolveReference(std::string_view reference, std::string_view base) {
     if (reference.starts_with('/')) {
         return std::string(reference);
     }
-    if (reference.starts_with("./")) {
-        reference.remove_prefix(2);
-    }
     base = TakeUntil(base, '?');
-    const std::string_view folder = base.substr(0, base.rfind('/') + 1);
-    return std::string(folder.empty() ? "/" : folder).append(reference);
+    if (!reference.starts_with('?')) {
+        base = base.substr(0, base.rfind('/') + 1);
+    }
+    while (reference.starts_with("./") || reference.starts_with("../")) {
+        base = reference[1] == '.' ? FolderAbove(base) : base;
+        TakeUntil(reference, '/');
+    }
+    return std::string(base.empty() ? "/" : base).append(reference);
 }
 
 }  // namespace
