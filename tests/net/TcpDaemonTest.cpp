@@ -111,4 +111,12 @@ TEST_F(TcpDaemonTest, ListeningFreezesSettingsUntilAReset) {
     EXPECT_EQ(Configure(daemon, "MaxConnections=100001"), "error 108");
 }
 
+TEST_F(TcpDaemonTest, ASwitchThatIsANumberAlsoTakesTrue) {
+    for (const std::string name : {"Linger", "LogSSLPackets"}) {
+        Configure(daemon, name + "=0");
+        Configure(daemon, name + "=True");
+        EXPECT_EQ(Configure(daemon, name), "1") << name;
+    }
+}
+
 }  // namespace

@@ -137,6 +137,7 @@ private:
     int ConfigConnectionList(const ConfigSetting& request, ByteString& reply);
     int ConfigConnectionUid(const ConfigSetting& request, ByteString& reply);
     int ConfigLinger(const ConfigSetting& request, ByteString& reply);
+    int ConfigLogPackets(const ConfigSetting& request, ByteString& reply);
     int ConfigMaskSensitive(const ConfigSetting& request, ByteString& reply);
     int ConfigMaxConnections(const ConfigSetting& request, ByteString& reply);
     int ConfigSocketHandle(const ConfigSetting& request, ByteString& reply);

@@ -1,6 +1,20 @@
 #include "net/server/TcpDaemon.h"
 #include "runtime/SettingTable.h"
 
+namespace {
+
+// A number, but "True" must not read as 0 and switch it off.
+template <class Number>
+int ConfigSwitch(Number& value, const ConfigSetting& request, ByteString& reply) {
+    RETURN_IF_ERROR(ConfigValue(value, request, reply));
+    if (!request.isQuery && request.GetBool()) {
+        value = 1;
+    }
+    return 0;
+}
+
+}  // namespace
+
 template <auto kField>
 int TcpDaemon::ConfigKeepAliveNumber(const ConfigSetting& request, ByteString& reply) {
     RETURN_IF_ERROR(ConfigValue(Options().*kField, request, reply));
@@ -60,7 +74,7 @@ const SettingTable& TcpDaemon::GetSettingTable() const {
             "KeepAlive on"),
         FunctionSetting<&T::ConfigLinger>(
             "Linger", "1", "0 closes connections with a reset, and drops what is unsent"),
-        FieldSetting<&T::Tls, &TlsSettings::logPackets>(
+        FunctionSetting<&T::ConfigLogPackets>(
             "LogSSLPackets", "0", "The internal engine reports its records as SSLStatus events"),
         FunctionSetting<&T::ConfigMaskSensitive>("MaskSensitive", "0", "Masks passwords in logs"),
         FunctionSetting<&T::ConfigMaxConnections>(
@@ -148,14 +162,14 @@ int TcpDaemon::ConfigConnectionList(const ConfigSetting& request, ByteString& re
     return 0;
 }
 
-// A number, but "True" must not read as 0 and switch it off.
 int TcpDaemon::ConfigLinger(const ConfigSetting& request, ByteString& reply) {
-    RETURN_IF_ERROR(ConfigValue(listener_.linger, request, reply));
-    if (!request.isQuery && request.GetBool()) {
-        listener_.linger = 1;
-    }
+    RETURN_IF_ERROR(ConfigSwitch(listener_.linger, request, reply));
     Options().linger = listener_.linger != 0;
     return 0;
+}
+
+int TcpDaemon::ConfigLogPackets(const ConfigSetting& request, ByteString& reply) {
+    return ConfigSwitch(Tls().logPackets, request, reply);
 }
 
 int TcpDaemon::ConfigMaskSensitive(const ConfigSetting& request, ByteString& reply) {
