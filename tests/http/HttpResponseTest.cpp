@@ -70,6 +70,7 @@ TEST(HttpResponseTest, ContentCodingsAreCheckedToTheirEnd) {
         std::string coding, bytes, result, body;
     } kCases[] = {
         {"GZIP", gzip, "0", "hello"},
+        {"x-gzip", gzip, "0", "hello"},
         {"deflate", zlib, "0", "hello"},
         {"deflate", zlib.substr(2, zlib.size() - 6), "0", "hello"},
         {"gzip", "", "0", ""},

@@ -20,10 +20,11 @@ bool IsZlibHeader(std::string_view start) {
 }  // namespace
 
 std::optional<ContentCoding> FindContentCoding(std::string_view value) {
-    if (EqualsNoCase(Trimmed(value), "gzip")) {
+    value = Trimmed(value);
+    if (EqualsNoCase(value, "gzip") || EqualsNoCase(value, "x-gzip")) {  // its old name
         return ContentCoding::Gzip;
     }
-    if (EqualsNoCase(Trimmed(value), "deflate")) {
+    if (EqualsNoCase(value, "deflate")) {
         return ContentCoding::Deflate;
     }
     return std::nullopt;
