@@ -96,6 +96,11 @@ std::uint32_t SystemStore::Open() {
     for (auto& [thumbprint, item] : items) {
         items_.push_back(std::move(item));
     }
+    std::ranges::stable_sort(items_, std::greater(), [](const Item& item) {
+        return item.certificate->tbs.notBefore.View();
+    });
+    std::ranges::stable_partition(
+        items_, [](const Item& item) { return !item.certificate->IsOutsideValidity(); });
     return 0;
 }
 

@@ -48,7 +48,9 @@ public:
 
 private:
     platform::StoreName name_;
-    std::vector<Item> items_;  // in the order of their SHA-256 thumbprints
+    // Those that are valid now come first, and the newest of them, so that a subject finds a
+    // renewed certificate and not the old one.
+    std::vector<Item> items_;
 };
 
 inline constexpr std::uint32_t kBadKeyData = 0x80090005;

@@ -90,6 +90,20 @@ TEST_F(StoresTest, AnImportKeepsKeyAndNameAndLogsNoSecret) {
               other.Text(PROPERTY(CERT_SHA256_THUMBPRINT)));
 }
 
+TEST_F(StoresTest, ASubjectFindsTheNewestThatIsValid) {
+    host_.Config("CertPublicKeyAlgorithm=Ed25519");
+    int serial = 0;
+    for (const auto& [offset, days] : {std::pair{-9, -1}, {-3, 99}, {-1, 99}, {-2, 99}, {2, 99}}) {
+        host_.Config("CertValidityOffset=" + std::to_string(offset));
+        host_.Config("CertValidityTime=" + std::to_string(days));
+        ASSERT_EQ(host_.Do(METHOD(CREATE_CERTIFICATE), {"CN=Shop", ++serial}), 0);
+    }
+    for (const char* subject : {"CN=Shop", "shop", "*"}) {
+        ASSERT_EQ(host_.Set(PROPERTY(CERT_SUBJECT), subject), 0);
+        EXPECT_EQ(host_.Text(PROPERTY(CERT_SERIAL_NUMBER)), "03");
+    }
+}
+
 TEST_F(StoresTest, ProcessesThatImportAtOnceLoseNothing) {
     constexpr int kEach = 10;
     const auto fill = [](const std::string& name) {
