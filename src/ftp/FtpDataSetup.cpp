@@ -29,6 +29,7 @@ int FTP::OpenDataConnection() {
     data_.Settings().timeoutInMilliseconds = Settings().timeoutInMilliseconds;
     data_.Settings().absoluteTimeout = Settings().absoluteTimeout;
     data_.Clock().deadline = Clock().deadline;
+    data_.SetCodePage(GetCodePage());
     data_.SetLogDebugFile(LogDebugFile().View());
     data_.SetLogDebugOption(LogDebugOption());
     const bool isSecure = GetSSLEnabled() && !choices.useClearDataChannel;

@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "runtime/io/FileHelpers.h"
+
 namespace {
 
 constexpr int kOutputFailed = 673;
@@ -100,7 +102,8 @@ void MllpReceiver::StartMessage() {
     }
     const std::string name(outputFile.View());
     fileLogLine_ = "Writing received data to the output file \"" + name + "\".";
-    if (file_.OpenAppend(name) != 0) {
+    ByteString path;
+    if (PathToUtf8(name, sink_.CodePage(), path) != 0 || file_.OpenAppend(path.View()) != 0) {
         FailStoring(kOutputFailed, ("Could not open output file for writing: " + name).c_str());
     }
 }

@@ -26,6 +26,7 @@ public:
     virtual void OnLog(int level, const char* text) = 0;
     // False ends the work as well.
     virtual bool IsListening() const = 0;
+    virtual std::uint32_t CodePage() const { return 0; }  // of the output file's name
 
 protected:
     ~MllpSink() = default;

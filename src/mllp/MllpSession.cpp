@@ -4,6 +4,8 @@
 #include <string>
 #include <utility>
 
+#include "runtime/io/FileHelpers.h"
+
 namespace {
 
 constexpr Failure kNegativeAnswer{670,
@@ -87,7 +89,12 @@ int MllpSession::PrepareFrame(std::shared_ptr<MllpFrame>& frame) {
         }
     }
     frame = std::make_shared<MllpFrame>(settings_, inputData.View());
-    return inputFile.IsEmpty() ? 0 : ReportFileFailure(frame->OpenFile(inputFile.View()));
+    if (inputFile.IsEmpty()) {
+        return 0;
+    }
+    ByteString path;
+    const int code = PathToUtf8(inputFile.View(), CodePage(), path);
+    return ReportFileFailure(code != 0 ? code : frame->OpenFile(path.View()));
 }
 
 int MllpSession::ReportFileFailure(int code) {

@@ -74,6 +74,7 @@ private:
     void SendAcknowledgement(bool positive) override;
     void OnError(int code, const char* text) override;
     void OnLog(int level, const char* text) override { Log(level, text); }
+    std::uint32_t CodePage() const override { return component_.GetCodePage(); }
     bool IsListening() const override {
         return socket_.IsAlive() && (owesAnswer_ || !closesAfterAnswer_);
     }

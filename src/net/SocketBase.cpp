@@ -7,6 +7,7 @@
 #include "net/TlsState.h"
 #include "pki/stores/CertStore.h"
 #include "runtime/SettingTable.h"
+#include "runtime/io/FileHelpers.h"
 
 using platform::Address;
 using platform::Event;
@@ -285,8 +286,10 @@ int SocketBase::StartRecording() {
     if (Settings().recordToFile.IsEmpty()) {
         return 0;
     }
+    ByteString path;
+    RETURN_IF_ERROR(PathToUtf8(Settings().recordToFile.View(), GetCodePage(), path));
     transcript_ = std::make_unique<Transcript>();
-    return transcript_->Start(Settings().recordToFile.View());
+    return transcript_->Start(path.View());
 }
 
 void SocketBase::StopRecording() {

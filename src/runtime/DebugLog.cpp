@@ -4,6 +4,7 @@
 
 #include "runtime/ObjectBase.h"
 #include "runtime/io/File.h"
+#include "runtime/io/FileHelpers.h"
 #include "runtime/time/DateTime.h"
 
 namespace {
@@ -53,8 +54,10 @@ int ObjectBase::WriteDebugDump(std::string_view label, const void* bytes, std::i
 
 // One write, so that other writers cannot come between its parts.
 int ObjectBase::WriteToDebugFile(std::string_view text) {
+    ByteString path;
+    RETURN_IF_ERROR(PathToUtf8(logDebugFile_.View(), GetCodePage(), path));
     File file;
-    RETURN_IF_ERROR(file.OpenAppend(logDebugFile_.View()));
+    RETURN_IF_ERROR(file.OpenAppend(path.View()));
     return file.Write(text);
 }
 

@@ -198,7 +198,8 @@ int XmlReader::WriteDomFile(std::string_view path) {
     if (const int code = file.OpenWrite(path)) {
         return ReportFailure(code, "Can't open DOM file.");
     }
-    const int code = parser_.WriteBlock(file);
+    int code = parser_.WriteBlock(file);
+    code = code == 0 ? file.Finish() : code;
     return code == 0 ? 0 : ReportFailure(code, "Error writing to DOM file.");
 }
 

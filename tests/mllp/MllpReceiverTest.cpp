@@ -53,10 +53,10 @@ TEST(MllpReceiverTest, WhatWasNotStoredGetsANegativeAnswer) {
         EXPECT_TRUE(log.receiver.outputData.IsEmpty());
 
         log.text.clear();
-        ASSERT_EQ(log.receiver.outputFile.Assign(folder.At("out")), 0);
+        ASSERT_EQ(log.receiver.outputFile.Assign(folder.At("\xFC")), 0);
         EXPECT_EQ(log.Feed("<kept>."), "(kept elsewhere)+");
     }
-    EXPECT_EQ(folder.Content("out"), "keptkept");
+    EXPECT_EQ(folder.Content("\xC3\xBC"), "keptkept");
 }
 
 }  // namespace

@@ -44,6 +44,7 @@ private:
         }
     }
     void OnLog(int, const char*) override {}
+    std::uint32_t CodePage() const override { return 1252; }
     bool IsListening() const override { return true; }
 
     std::string transferred_;

@@ -41,6 +41,11 @@ TEST(DebugLogTest, WritesLinesAndDumps) {
     EXPECT_NE(match[1], match[4]);  // the objects
     EXPECT_EQ(match[1], match[7]);
 
+    object.SetCodePage(1252);
+    object.SetLogDebugFile(folder.At("\xFC"));
+    EXPECT_EQ(object.WriteDebugLog("named"), 0);
+    EXPECT_NE(folder.Content("\xC3\xBC"), "");
+
     object.SetLogDebugFile(folder.At("none/log"));
     EXPECT_NE(object.WriteDebugLog("x"), 0);
     EXPECT_EQ(object.LastErrorCode(), 0);

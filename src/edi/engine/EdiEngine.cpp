@@ -5,6 +5,7 @@
 #include "edi/schema/CompiledSchema.h"
 #include "edi/schema/SchemaPrinting.h"
 #include "runtime/SettingTable.h"
+#include "runtime/io/FileHelpers.h"
 
 EdiEngine::EdiEngine() {
     schemas_.SetOwner(this);
@@ -92,11 +93,17 @@ int EdiEngine::FormatDelimiter(char byte, ByteString& reply) {
 // --- Schemas ---
 
 int EdiEngine::LoadSchema(const char* path) {
-    return schemas_.LoadSchemaFile(path, schemaFormat_, schemaSettings_);
+    ByteString utf8;
+    RETURN_IF_ERROR(PathToUtf8(ViewOf(path), GetCodePage(), utf8));
+    return schemas_.LoadSchemaFile(utf8.Data(), schemaFormat_, schemaSettings_);
 }
 
 int EdiEngine::CompileSchema(const char* xsdFile, const char* outputFile) {
-    return CompileXsdSchema(ViewOf(xsdFile), ViewOf(outputFile), schemaSettings_, this);
+    ByteString input;
+    ByteString output;
+    RETURN_IF_ERROR(PathToUtf8(ViewOf(xsdFile), GetCodePage(), input));
+    RETURN_IF_ERROR(PathToUtf8(ViewOf(outputFile), GetCodePage(), output));
+    return CompileXsdSchema(input.View(), output.View(), schemaSettings_, this);
 }
 
 int EdiEngine::GetSchemaListing(const char*& text) {

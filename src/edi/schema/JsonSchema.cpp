@@ -227,8 +227,10 @@ int JsonSchemaReader::ParseFile(const std::string& path, JsonParser& parser) {
 }
 
 std::string JsonSchemaReader::FindDictionary(const std::string& release) {
-    if (!load_.Settings().dictionaryFile.IsEmpty()) {
-        return load_.FindFile(load_.Settings().dictionaryFile.View());
+    if (const std::string_view name = load_.Settings().dictionaryFile.View(); !name.empty()) {
+        const std::uint32_t codePage = load_.Owner() == nullptr ? 0 : load_.Owner()->GetCodePage();
+        ByteString path;
+        return load_.FindFile(PathToUtf8(name, codePage, path) == 0 ? path.View() : name);
     }
     const std::string folder = load_.Folder() + "/";
     const std::string path = load_.FindFile(folder + "Tarnex_" + release + ".json");

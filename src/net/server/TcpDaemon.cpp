@@ -230,6 +230,7 @@ void TcpDaemon::Configure(DaemonConnection& connection) {
     };
     connection.Options() = Options();
     connection.SetTimeout(listener_.defaultTimeout, true);
+    connection.SetCodePage(GetCodePage());
     connection.SetLogDebugFile(LogDebugFile().View());
     connection.SetLogDebugOption(LogDebugOption());
     ApplyTcpOptions(connection.Options(), connection.GetSocket(), onFailure);

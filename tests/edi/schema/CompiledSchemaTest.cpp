@@ -76,6 +76,15 @@ TEST_F(CompiledSchemaTest, CompilingReportsWhatFailed) {
     EXPECT_EQ(folder_.Content("b"), "");
 }
 
+TEST_F(CompiledSchemaTest, NamesAreTextsOfTheCodePage) {
+    EdiEngine engine;
+    engine.SetCodePage(1252);
+    folder_.Put("\xC3\xBC.xsd", Xsd(""));
+    EXPECT_EQ(engine.CompileSchema(folder_.At("\xFC.xsd").c_str(), folder_.At("\xE4").c_str()), 0);
+    EXPECT_NE(folder_.Content("\xC3\xA4"), "");
+    EXPECT_EQ(engine.LoadSchema(folder_.At("\xE4").c_str()), 0) << engine.LastErrorText();
+}
+
 TEST_F(CompiledSchemaTest, DamagedFilesLoadOrFail) {
     const std::string path = PutDomFile(
         "<ts name='T'><loop name='L'><seg tag='A' name='A'><cde name='c'><sde name='a' enum='x\1'/>"
