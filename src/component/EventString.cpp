@@ -1,9 +1,21 @@
 #include "component/EventString.h"
 
+#include <algorithm>
+#include <iterator>
 #include <string>
 
 #include "platform/system.h"
 #include "platform/text/text.h"
+
+namespace {
+
+// Texts end at their first NUL, and UTF-16 and UTF-32 have one in every letter of ASCII.
+bool HoldsTexts(std::uint32_t codePage) {
+    static constexpr std::uint32_t kWidePages[] = {1200, 1201, 12000, 12001};
+    return std::ranges::find(kWidePages, codePage) == std::end(kWidePages);
+}
+
+}  // namespace
 
 void EventString::Clear() {
     error_ = 0;
@@ -63,6 +75,10 @@ const char* EventString::GetAnsi() {
     if (text.empty()) {
         return kEmptyText;
     }
+    if (!HoldsTexts(codePage_)) {
+        Fail(platform::kInvalidParameter);
+        return nullptr;
+    }
     const std::size_t needed = platform::FromUtf16(codePage_, text, nullptr, 0);
     if (needed == 0) {
         Fail(platform::LastError());
@@ -105,7 +121,12 @@ const char16_t* ConvertToWide(std::string_view text, std::uint32_t codePage, Byt
         return text.empty() ? kEmptyWideText : nullptr;
     }
     auto* wide = reinterpret_cast<char16_t*>(out.Data());
-    const std::size_t units = platform::ToUtf16(codePage, text, wide, capacity);
+    std::size_t units = 0;
+    if (HoldsTexts(codePage)) {
+        units = platform::ToUtf16(codePage, text, wide, capacity);
+    } else {
+        platform::SetError(platform::kInvalidParameter);
+    }
     wide[units] = 0;
     // Cannot fail: it only shortens.
     (void)out.SetLength(static_cast<std::int64_t>(units + 1) * 2);

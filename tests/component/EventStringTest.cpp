@@ -66,18 +66,22 @@ TEST(EventStringTest, GivesBothForms) {
     }
 }
 
-TEST(EventStringTest, FailsForUnknownPagesUntilItIsCleared) {
-    EventString record(4711);
-    record.AttachAnsi("text");
-    EXPECT_EQ(record.GetWide(), nullptr);
-    EXPECT_EQ(record.Error(), platform::kInvalidParameter);
-    EXPECT_EQ(record.GetAnsi(), nullptr);
-    record.AttachWide(u"text");
-    EXPECT_EQ(record.GetAnsi(), nullptr);
-    EXPECT_EQ(record.Error(), platform::kInvalidParameter);
-    record.CopyAnsi("back");
-    EXPECT_STREQ(record.GetAnsi(), "back");
-    // A host may give a record its own text.
-    record.CopyAnsi(record.GetAnsi() + 1);
-    EXPECT_STREQ(record.GetAnsi(), "ack");
+TEST(EventStringTest, FailsForUnusablePagesUntilItIsCleared) {
+    // Texts of UTF-16 and UTF-32 would end at the NUL of their first letter.
+    for (const std::uint32_t codePage : {4711, 1200, 1201, 12000, 12001}) {
+        SCOPED_TRACE(codePage);
+        EventString record(codePage);
+        record.AttachAnsi("text");
+        EXPECT_EQ(record.GetWide(), nullptr);
+        EXPECT_EQ(record.Error(), platform::kInvalidParameter);
+        EXPECT_EQ(record.GetAnsi(), nullptr);
+        record.AttachWide(u"text");
+        EXPECT_EQ(record.GetAnsi(), nullptr);
+        EXPECT_EQ(record.Error(), platform::kInvalidParameter);
+        record.CopyAnsi("back");
+        EXPECT_STREQ(record.GetAnsi(), "back");
+        // A host may give a record its own text.
+        record.CopyAnsi(record.GetAnsi() + 1);
+        EXPECT_STREQ(record.GetAnsi(), "ack");
+    }
 }
