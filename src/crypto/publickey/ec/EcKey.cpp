@@ -70,7 +70,7 @@ int EcKey::ValidateKey() const {
 
 int EcKey::SignHash(std::string_view hash, ByteString& signature) const {
     if (IsEdwardsCurve(parts_.curveId)) {
-        return usesPrehash_ ? SignEdDsa(hash, signature) : kNeedsPrehash;
+        return usesPrehash_ ? SignEdDsa(hash, true, signature) : kNeedsPrehash;
     }
     if (hash.empty()) {
         return kNoHash;
@@ -88,7 +88,7 @@ int EcKey::SignHash(std::string_view hash, ByteString& signature) const {
 int EcKey::VerifyHash(std::string_view hash, std::string_view signature, bool& verified) const {
     verified = false;
     if (IsEdwardsCurve(parts_.curveId)) {
-        verified = usesPrehash_ && VerifyEdDsa(hash, signature);
+        verified = usesPrehash_ && VerifyEdDsa(hash, true, signature);
         return usesPrehash_ ? 0 : kNeedsPrehash;
     }
     if (hash.empty()) {  // would count as 0, for which anybody can make a signature
@@ -100,7 +100,7 @@ int EcKey::VerifyHash(std::string_view hash, std::string_view signature, bool& v
 
 int EcKey::SignData(std::string_view data, int hashAlgorithm, ByteString& signature) const {
     if (IsEdwardsCurve(parts_.curveId)) {
-        return SignEdDsa(data, signature);
+        return SignEdDsa(data, false, signature);
     }
     HashObject hash;
     ByteString digest;
@@ -113,7 +113,7 @@ int EcKey::VerifyData(std::string_view data, std::string_view signature, int has
                       bool& verified) const {
     verified = false;
     if (IsEdwardsCurve(parts_.curveId)) {
-        verified = VerifyEdDsa(data, signature);
+        verified = VerifyEdDsa(data, false, signature);
         return 0;
     }
     HashObject hash;
@@ -123,31 +123,31 @@ int EcKey::VerifyData(std::string_view data, std::string_view signature, int has
     return VerifyHash(digest.View(), signature, verified);
 }
 
-int EcKey::SignEdDsa(std::string_view message, ByteString& signature) const {
+int EcKey::SignEdDsa(std::string_view message, bool isHashed, ByteString& signature) const {
     const std::string_view secret = parts_.PrivateOctets.View(), key = parts_.PublicOctets.View();
     const std::string_view context = context_.View();
     if (secret.empty() || secret.size() != key.size()) {
         return kBadKey;
     }
     if (parts_.curveId == CurveId::Ed448) {
-        return usesPrehash_ ? Ed448phSign(message, context, key, secret, false, signature)
+        return usesPrehash_ ? Ed448phSign(message, context, key, secret, isHashed, signature)
                             : Ed448Sign(message, context, key, secret, signature);
     }
     if (usesPrehash_) {
-        return Ed25519phSign(message, key, secret, context, false, signature);
+        return Ed25519phSign(message, key, secret, context, isHashed, signature);
     }
     return context.empty() ? Ed25519Sign(message, key, secret, signature)
                            : Ed25519ctxSign(message, key, secret, context, signature);
 }
 
-bool EcKey::VerifyEdDsa(std::string_view message, std::string_view signature) const {
+bool EcKey::VerifyEdDsa(std::string_view message, bool isHashed, std::string_view signature) const {
     const std::string_view key = parts_.PublicOctets.View(), context = context_.View();
     if (parts_.curveId == CurveId::Ed448) {
-        return usesPrehash_ ? Ed448phVerify(message, context, key, signature, false)
+        return usesPrehash_ ? Ed448phVerify(message, context, key, signature, isHashed)
                             : Ed448Verify(message, context, key, signature);
     }
     if (usesPrehash_) {
-        return Ed25519phVerify(message, key, signature, context, false);
+        return Ed25519phVerify(message, key, signature, context, isHashed);
     }
     bool verified = false;
     return context.empty()

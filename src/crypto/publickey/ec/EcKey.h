@@ -84,8 +84,8 @@ private:
     int ValidateKey() const;
     int CheckAgreementInputs(const EcKeyParts& peer) const;
     int Agree(const EcKeyParts& peer, ByteString& secret) const;
-    int SignEdDsa(std::string_view message, ByteString& signature) const;
-    bool VerifyEdDsa(std::string_view message, std::string_view signature) const;
+    int SignEdDsa(std::string_view message, bool isHashed, ByteString& signature) const;
+    bool VerifyEdDsa(std::string_view message, bool isHashed, std::string_view signature) const;
 
     EcKeyParts parts_;
     EcdsaForm ecdsa_;

@@ -286,6 +286,12 @@ TEST(EcKeyTest, SaysWhatIsMissing) {
     EXPECT_EQ(key.SignHash(std::string(64, 'h'), out), 0);
     EXPECT_EQ(key.VerifyHash(std::string(64, 'h'), out.View(), verified), 0);
     EXPECT_TRUE(verified);
+    // The hash of a message is signed as the message is.
+    ByteString hash, ofMessage;
+    ASSERT_EQ(Sha512Digest(hash, "message", 7), 0);
+    EXPECT_EQ(key.SignData("message", 0, ofMessage), 0);
+    EXPECT_EQ(key.SignHash(hash.View(), out), 0);
+    EXPECT_TRUE(out.Equals(ofMessage));
     ASSERT_EQ(key.SetContext(std::string(300, 'c')), 0);
     EXPECT_EQ(key.VerifyHash(std::string(64, 'h'), out.View(), verified), 0);
     EXPECT_FALSE(verified);
