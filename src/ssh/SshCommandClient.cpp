@@ -2,7 +2,7 @@
 
 #include "runtime/SettingTable.h"
 #include "runtime/codec/Escapes.h"
-#include "runtime/io/File.h"
+#include "runtime/io/FileHelpers.h"
 #include "runtime/text/TextHelpers.h"
 
 int SshCommandClient::Start(std::string_view command) {
@@ -36,7 +36,10 @@ int SshCommandClient::WaitForEnd() {
 
 int SshCommandClient::SendStdInFile(const std::string& name) {
     File file;
-    if (const int code = file.OpenRead(name); code != 0) {
+    ByteString path;
+    int code = PathToUtf8(name, GetCodePage(), path);
+    code = code != 0 ? code : file.OpenRead(path.View());
+    if (code != 0) {
         return ReportFailure(code, {"Cannot open file \"", name, "\" for reading."});
     }
     Status({"[StdInFile] Start sending \"", name, "\"."});
@@ -46,7 +49,7 @@ int SshCommandClient::SendStdInFile(const std::string& name) {
             ClearInterruptRequest();
             return ReportFailure(kInterrupted.code, "[StdInFile] Interruptd.");
         }
-        if (const int code = file.Read(block, sizeof block, count); code != 0) {
+        if (code = file.Read(block, sizeof block, count); code != 0) {
             return ReportFailure(
                 code, {"An I/O exception has occurred when reading file \"", name, "\"."});
         }

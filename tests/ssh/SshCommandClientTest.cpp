@@ -72,7 +72,9 @@ protected:
 
 TEST_F(SshCommandClientTest, RunsACommandWithAFileAsItsInput) {
     const TempFolder folder;
-    client_.Set("StdInFile=" + folder.Put("in", std::string(3000000, 'x')));
+    folder.Put("\u00E9", std::string(3000000, 'x'));
+    client_.Set("CodePage=1252");
+    client_.Set("StdInFile=" + std::string(folder.At("\xE9")));
     client_.Set("DisconnectOnChannelClose=True");
     client_.filtersEscapes = true;
     ASSERT_EQ(client_.Start(R"(head -c 3000000 | wc -c; printf '\033[1mbad' >&2; exit 3)"), 0)
