@@ -47,6 +47,25 @@ int EncodeAsText(std::string_view format, SecretString& bytes) {
     return bytes.Replace(text.View());
 }
 
+// An authority may answer a request with its whole chain, in any order. Of certificates that don't
+// fit the key the first is taken.
+CertificatePtr FindCertificateOf(const char* keyName, const SystemStore& store,
+                                 std::string_view answer) {
+    if (CertStore contents; contents.LoadEncoded(answer, StoreType::Auto) == 0) {
+        for (const CertificatePtr& certificate : contents.Selection().ListCertificates()) {
+            if (store.KeyOf({certificate, keyName}) != nullptr) {
+                return certificate;
+            }
+        }
+    }
+    ByteString der;
+    CertificatePtr first;
+    return DecodePemText(der, "CERTIFICATE", answer, "", false) == 0 &&
+                   X509Certificate::ParseFromDer(der, first) == 0
+               ? first
+               : nullptr;
+}
+
 }  // namespace
 
 int WriteBytesToFile(std::string_view path, std::string_view bytes, bool holdsPrivateKey) {
@@ -186,13 +205,11 @@ int CertManager::ImportSignedCertificate(std::string_view encoded, const char* k
     if (!place || platform::CheckStore({*place, std::string(storeName_.View())}) != 0) {
         return ReportFailure(kSystemStoreNotOpened);
     }
-    ByteString der;
-    SystemStore::Item item{nullptr, keyName};
-    if (DecodePemText(der, "CERTIFICATE", encoded, "", false) != 0 ||
-        X509Certificate::ParseFromDer(der, item.certificate) != 0) {
+    const SystemStore store({*place, std::string(storeName_.View())});
+    SystemStore::Item item{FindCertificateOf(keyName, store, encoded), keyName};
+    if (item.certificate == nullptr) {
         return ReportSystemFailure(*this, kNotAdded, kBadEncodingNumber);
     }
-    const SystemStore store({*place, std::string(storeName_.View())});
     if (const auto number = store.Add(item, nullptr, keyType_, ImportAction::Replace);
         number != 0) {
         return ReportSystemFailure(*this, kNotAdded, number);

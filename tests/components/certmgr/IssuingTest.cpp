@@ -22,7 +22,8 @@ TEST_F(IssuingTest, AKeyIsCertifiedElsewhereAndLeavesAsAPfx) {
         Tool({"openssl", "x509", "-req", "-CA", KeyFile("ca.crt"), "-CAkey", KeyFile("p384.pem"),
               "-set_serial", "128", "-copy_extensions", "copy"},
              host_.result);
-    ASSERT_EQ(host_.Do(METHOD(IMPORT_SIGNED_CERTIFICATE), {certificate, "../my key"}), 0);
+    const std::string chain = ReadFile(KeyFile("ca.crt")) + certificate;
+    ASSERT_EQ(host_.Do(METHOD(IMPORT_SIGNED_CERTIFICATE), {chain, "../my key"}), 0);
 
     CertMgrHost other;
     ASSERT_EQ(other.Set(PROPERTY(CERT_SUBJECT), "Own"), 0);
