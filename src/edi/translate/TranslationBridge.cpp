@@ -69,7 +69,9 @@ void EdiTranslatorCore::HandOverSubComponentSeparator(const EdiSegment& header) 
     EdiDelimiters delimiters = writer_.Standard().Delimiters();
     const std::string_view encoding = header.GetElement(1).Value();
     const char separator = encoding.size() > 3 ? encoding[3] : '\0';
-    if (separator == '\0' || !delimiters.EndsComponent(separator)) {
+    // A later message may have its bytes in other roles than the first, whose delimiters hold.
+    if (separator == '\0' ||
+        (!delimiters.EndsComponent(separator) && separator != delimiters.releaseCharacter)) {
         delimiters.subComponentSeparator = separator;
         writer_.Standard().SetDelimiters(delimiters);
     }

@@ -276,10 +276,12 @@ TEST(WritersTest, PlacesElementsRepetitionsAndComponents) {
     for (const auto& c : kCases) {
         SCOPED_TRACE(c.script);
         WriterHost writer;
-        // The version says that elements may repeat.
-        ASSERT_EQ(writer.Run(std::string(kX12Header) + "StartTransaction 850\n|850|1"), 0);
+        ASSERT_EQ(writer.Run("StartInterchange 005010\n|00|-|00|-|ZZ|S|ZZ|R|260709|1200|^|00501|"
+                             "000000001|0|P|>\nStartTransaction 850\n|850|1"),
+                  0);
         ASSERT_EQ(writer.Run(std::string(c.script) + "\nEndSegment"), 0) << writer.LastError();
-        EXPECT_EQ(writer.Output(), std::string(kIsa) + "ST*850*1~" + c.output);
+        EXPECT_TRUE(writer.Output().ends_with(std::string("~ST*850*1~") + c.output))
+            << writer.Output();
     }
 }
 
@@ -294,6 +296,11 @@ TEST(WritersTest, UsesTheSeparatorsThatTheHostWritesIntoTheHeader) {
     // They hold for that document alone.
     ASSERT_EQ(x12.Run("EndInterchange\nStartTransaction 837\n|837|0001\n+SV1|HC:1\nEndSegment"), 0);
     EXPECT_EQ(x12.Output(), "ST*837*0001~SV1*HC>1~");
+    // Without a repetition separator in ISA11, readers take its byte for text.
+    ASSERT_EQ(x12.Run(std::string(kX12Header) + "StartTransaction 850\n|850|1\n+N1|a^b"), 0);
+    EXPECT_EQ(x12.Run("RepeatElement"), 1010);
+    ASSERT_EQ(x12.Run("EndSegment"), 0);
+    EXPECT_TRUE(x12.Output().ends_with("~N1*a^b~")) << x12.Output();
 
     WriterHost hl7(EXPORTS_OF(HL7Writer));
     ASSERT_EQ(hl7.Run("StartTransaction ADT_A01\n|-|$~\\&|a:b\n+PID|a$b^c\nEndSegment"), 0);
@@ -402,14 +409,24 @@ TEST(WritersTest, CountsNoSegmentThatWasRefused) {
     EXPECT_EQ(writer.Output(), "ST*850*0001~SE*2*0001~");
 }
 
-// The second document has no UNA, unless its separators are unusual.
+// The second document has no UNA, unless its separators are unusual. Before syntax version 4
+// nothing else can name a repetition separator.
 TEST(WritersTest, WritesTheServiceStringWhereItIsNeeded) {
-    const std::string document = "StartInterchange\n|UNOC:3|S:|R:|260709:1200|42\nEndInterchange\n";
+    const std::string header = "StartInterchange\n|UNOC:3|S:|R:|260709:1200|42\n";
+    const std::string document = header + "EndInterchange\n";
     WriterHost writer(EXPORTS_OF(EDIFACTWriter));
     ASSERT_EQ(writer.Run(document + document), 0);
     EXPECT_EQ(writer.Output(), "UNB+UNOC:3+S+R+260709:1200+42'UNZ+0+42'");
     ASSERT_EQ(writer.Run("Config ElementDelimiter=/\n" + document), 0);
     EXPECT_EQ(writer.Output(), "UNA:/.?*'UNB/UNOC:3/S/R/260709:1200/42'UNZ/0/42'");
+
+    const std::string repeated = "StartTransaction ORDERS\n|1\n+BGM|a*b\nRepeatElement\n|c\n";
+    ASSERT_EQ(writer.Run("Reset\nConfig ElementDelimiter=+\n" + header + repeated), 0);
+    ASSERT_EQ(writer.Run("EndInterchange"), 0);
+    EXPECT_NE(writer.Output().find("'BGM+a?*b*c'"), std::string::npos) << writer.Output();
+    EXPECT_EQ(writer.Run(header + repeated), 1010);
+    ASSERT_EQ(writer.Run("EndInterchange"), 0);
+    EXPECT_NE(writer.Output().find("'BGM+a*b'"), std::string::npos) << writer.Output();
 }
 
 TEST(WritersTest, KeepsPropertiesAndSettingsWithinTheirRules) {

@@ -413,6 +413,16 @@ TEST(TranslatorTest, HeadersNameTheDelimitersInForce) {
     EXPECT_EQ(back.Configure("ComponentDelimiter"), ":");
     EXPECT_EQ(back.GetInputFormat(), kJson);
     EXPECT_EQ(back.Run(there.Output()), 1099);
+
+    // A second message with the same bytes in other roles takes over those of the first.
+    Translator hl7(StandardId::Hl7);
+    std::string between;
+    EXPECT_EQ(RoundTrip(hl7,
+                        "MSH|^~\\&|A||||||ADT^A01|1|P|2.5\rPID|a&b\r"
+                        "MSH^|~&\\^A^^^^^^ADT|A01^2^P^2.5\rPID^a\\b\r",
+                        kXml, between),
+              "MSH|^~\\&|A||||||ADT^A01|1|P|2.5\rPID|a&b\r"
+              "MSH|^~\\&|A||||||ADT^A01|2|P|2.5\rPID|a&b\r");
 }
 
 TEST(TranslatorTest, RulesRenameOrLeaveOut) {

@@ -55,6 +55,7 @@ void EdiWriter::ResetDocument() {
     }
     schema_.reset();
     namedDelimiters_.reset();
+    hasServiceString_ = false;
 }
 
 // --- Output ---
@@ -209,12 +210,12 @@ int EdiWriter::OpenInterchange(std::string_view version) {
 
 int EdiWriter::WriteServiceString() {
     // A document whose separators are not the usual ones cannot be read without it.
-    EdiDelimiters usual = Standard().Table().delimiters;
-    usual.repetitionSeparator = Standard().Delimiters().repetitionSeparator;
-    if (!includeUna_ || (serviceStringWritten_ && Standard().Delimiters() == usual)) {
+    if (!includeUna_ ||
+        (serviceStringWritten_ && Standard().Delimiters() == Standard().Table().delimiters)) {
         return 0;
     }
     serviceStringWritten_ = true;
+    hasServiceString_ = true;
     ByteString advice;
     RETURN_IF_ERROR(Standard().GetServiceStringAdvice(advice));
     return WriteRaw(advice.View());

@@ -155,6 +155,9 @@ private:
     int ValidateSegment(const EdiSegment& segment, bool isData);
     SegmentLayout LayoutOf(const EdiSegment& segment) const;
     void NoteWritten(const EdiSegment& segment);
+    const EdiDelimiters& DelimitersInForce() const {
+        return namedDelimiters_ ? *namedDelimiters_ : Standard().Delimiters();
+    }
 
     int OpenOutput();
     int OpenOutputFile();
@@ -177,8 +180,9 @@ private:
     EdiSegment pending_;     // without a tag when there is none
     EdiSegment headers_[3];  // the trailers repeat their control numbers
     std::shared_ptr<const SchemaTransactionSet> schema_;
-    // Readers go by what the last ISA or HL7 header names, whatever the settings say.
+    // Readers go by what the last interchange or HL7 header names, whatever the settings say.
     std::optional<EdiDelimiters> namedDelimiters_;
+    bool hasServiceString_ = false;  // the open document
 
     bool overwrite_ = false;
     bool transactionOnly_ = false;  // a transaction is a whole document

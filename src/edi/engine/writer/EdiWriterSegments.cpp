@@ -59,18 +59,31 @@ std::string_view PlainValueAt(const EdiSegment& segment, int index) {
     return index < segment.ElementCount() && segment.GetPlainValue(index, value) ? value : "";
 }
 
-// ISA11 may also be a code, and a blank stands for none.
+// Whatever else stands in ISA11 names none: readers take a code or a blank there as such.
 EdiDelimiters NamedByIsa(const EdiSegment& header, EdiDelimiters delimiters) {
-    const auto take = [&header](int index, char& separator) {
+    const auto separatorAt = [&header](int index) {
         const std::string_view value = PlainValueAt(header, index);
-        if (value.size() == 1 && value != " " && !IsAsciiLetter(value[0]) &&
-            !IsAsciiDigit(value[0])) {
-            separator = value[0];
-        }
+        const bool isSeparator = value.size() == 1 && value != " " && !IsAsciiLetter(value[0]) &&
+                                 !IsAsciiDigit(value[0]);
+        return isSeparator ? value[0] : '\0';
     };
-    take(15, delimiters.componentSeparator);
+    if (const char separator = separatorAt(15)) {
+        delimiters.componentSeparator = separator;
+    }
     if (delimiters.repetitionSeparator != '\0') {
-        take(10, delimiters.repetitionSeparator);
+        delimiters.repetitionSeparator = separatorAt(10);
+    }
+    return delimiters;
+}
+
+// For an interchange without service string.
+EdiDelimiters NamedByUnb(const EdiSegment& header, EdiDelimiters delimiters) {
+    const EdiElement syntax = header.GetElement(0);
+    const EdiComponentValue version = syntax ? syntax.GetComponent(1) : EdiComponentValue();
+    // Before syntax version 4 an asterisk was plain text.
+    if (delimiters.repetitionSeparator == '*' &&
+        (!version || StrToInt(version.Value().data()) < 4)) {
+        delimiters.repetitionSeparator = '\0';
     }
     return delimiters;
 }
@@ -248,9 +261,12 @@ int EdiWriter::RenderSegment(const EdiSegment& segment, ByteString& out) {
         namedDelimiters_ = NamedByIsa(segment, set);
     } else if (layout == SegmentLayout::Hl7Header) {
         namedDelimiters_ = NamedByHl7Header(segment, set);
+    } else if (Standard().Id() == StandardId::Edifact && !hasServiceString_ &&
+               Standard().IsTag(Envelope::InterchangeHeader, segment.Tag())) {
+        namedDelimiters_ = NamedByUnb(segment, set);
     }
-    const int code = ::RenderSegment(segment, namedDelimiters_ ? *namedDelimiters_ : set, layout,
-                                     includeEmptyElements_, out);
+    const int code =
+        ::RenderSegment(segment, DelimitersInForce(), layout, includeEmptyElements_, out);
     // No setting would help then.
     return code == kNoRepeatDelimiter.code && !AllowsRepetition() ? ReportFailure(kNoRepetition)
                                                                   : code;
@@ -317,7 +333,7 @@ int EdiWriter::StartRepetition() {
     if (!AllowsRepetition()) {
         return ReportFailure(kNoRepetition);
     }
-    if (Standard().Delimiters().repetitionSeparator == 0) {
+    if (DelimitersInForce().repetitionSeparator == 0) {
         return ReportFailure(kNoRepeatDelimiter);
     }
     const int element = cursor_.isStarted ? cursor_.element : cursor_.element - 1;
