@@ -62,7 +62,7 @@ int XmlReader::ParseStream(std::string_view fileName, HostStream* stream, bool c
     PrepareParse(true);
     File file;
     StreamAdapter input{stream, nullptr, closeStream};
-    if (!fileName.empty()) {
+    if (!fileName.empty() || stream == nullptr) {
         ByteString path;
         if (PathToUtf8(fileName, GetCodePage(), path) != 0 || file.OpenRead(path.View()) != 0) {
             return ReportFailure(kCannotOpenFile);

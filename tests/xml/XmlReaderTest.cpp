@@ -111,9 +111,11 @@ TEST(XmlReaderTest, FilesAreReadInTheirEncoding) {
             << reader.LastErrorText();
         EXPECT_STREQ(reader.Parser().GetText(), c.text);
     }
-    XmlReader reader;
-    EXPECT_EQ(reader.ParseFile(folder.At("missing.xml")), 302);
-    EXPECT_STREQ(reader.LastErrorText(), "Can't open file for reading.");
+    for (const std::string& path : {folder.At("missing.xml"), std::string()}) {
+        XmlReader reader;
+        EXPECT_EQ(reader.ParseFile(path), 302);
+        EXPECT_STREQ(reader.LastErrorText(), "Can't open file for reading.");
+    }
 }
 
 TEST(XmlReaderTest, SinksHearTheEventsAndHandlersMayEndTheParse) {

@@ -93,6 +93,7 @@ int EdiTranslatorCore::ConfigComponentType(const ConfigSetting& request, ByteStr
     if (request.isQuery) {
         return reply.AssignInt64(componentType_);
     }
+    RETURN_IF_ERROR(CheckBusy());
     SetComponentType(static_cast<int>(request.GetInt64()));
     return 0;
 }

@@ -628,6 +628,7 @@ TEST(TranslatorTest, HandlersMayDoAnything) {
         EXPECT_EQ(translator.Translate(), 1100);
         EXPECT_EQ(translator.Reset(), 1100);
         EXPECT_EQ(translator.SelectStandard(1), 1100);
+        EXPECT_EQ(translator.Configure("ComponentType=0"), "1100");
         EXPECT_EQ(translator.SaveRenamingRules(""), 1100);
         EXPECT_EQ(translator.LoadSchema(kSchema.c_str()), 0);
         EXPECT_EQ(translator.SetInputData("x"), 0);

@@ -216,11 +216,17 @@ int SegmentRenderer::WriteField(const SchemaElement& definition, std::string_vie
 int RenderSegment(const EdiSegment& segment, const EdiDelimiters& delimiters, SegmentLayout layout,
                   bool keepAll, ByteString& out) {
     RETURN_IF_ERROR(out.Append(segment.Tag()));
+    const std::int64_t tagEnd = out.Length();
     const EdiDelimiters counting =
         layout == SegmentLayout::X12Header ? OutermostOf(delimiters) : delimiters;
     SegmentRenderer renderer(segment, counting, keepAll, out);
     RETURN_IF_ERROR(layout == SegmentLayout::Record
                         ? renderer.WriteRecord()
                         : renderer.WriteElements(layout == SegmentLayout::Hl7Header));
+    // Readers of HL7 pass over a line that is only a tag.
+    if (out.Length() == tagEnd && delimiters.escapeStyle == EscapeStyle::Hl7 &&
+        delimiters.elementSeparator != 0) {
+        RETURN_IF_ERROR(out.AppendChar(delimiters.elementSeparator));
+    }
     return delimiters.segmentTerminator == 0 ? 0 : out.AppendChar(delimiters.segmentTerminator);
 }
