@@ -1,6 +1,8 @@
 // The forms hold characters, and EDI holds bytes of the host's code page. What lies between.
 #pragma once
 
+#include <algorithm>
+#include <array>
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -15,6 +17,25 @@ inline constexpr Failure kCharacterLost{
     1099, "A value contains a character that the code page does not have."};
 
 inline constexpr std::uint32_t kWesternCodePage = 1252;
+
+// The bytes that a form writes as they are. In every code page that comes into question, printable
+// ASCII stands for itself.
+class PlainBytes {
+public:
+    constexpr explicit PlainBytes(std::string_view special) {
+        for (int byte = ' '; byte < 0x7F; ++byte) {
+            isPlain_[byte] = special.find(static_cast<char>(byte)) == std::string_view::npos;
+        }
+    }
+    constexpr bool Has(std::uint32_t byte) const { return isPlain_[byte]; }
+    bool HasAllOf(std::string_view text) const {
+        return std::all_of(text.begin(), text.end(),
+                           [this](char c) { return Has(static_cast<unsigned char>(c)); });
+    }
+
+private:
+    std::array<bool, 256> isPlain_{};
+};
 
 // Whether every byte belongs to a character. Not for code page 0.
 bool IsTextOfCodePage(std::string_view text, std::uint32_t codePage);

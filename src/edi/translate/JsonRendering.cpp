@@ -1,6 +1,5 @@
 // Segments in the JSON form. The nesting is kept here, so that exactly what is open gets closed.
 #include <algorithm>
-#include <array>
 
 #include "edi/translate/FormCharacters.h"
 #include "edi/translate/JsonInputStandard.h"
@@ -10,19 +9,10 @@ namespace {
 
 constexpr std::string_view kArrayKeys[] = {"", "functionalgroups", "transactionsets", "segments"};
 
-// In every code page that comes into question, these need no escapes.
-constexpr std::array<bool, 256> MakePlainBytes() {
-    std::array<bool, 256> bytes{};
-    for (int c = ' '; c < 0x7F; ++c) {
-        bytes[c] = c != '"' && c != '\\' && c != '/';
-    }
-    return bytes;
-}
-constexpr std::array<bool, 256> kPlainBytes = MakePlainBytes();
+constexpr PlainBytes kPlainBytes("\"\\/");
 
 bool IsPlain(std::string_view text) {
-    return std::all_of(text.begin(), text.end(),
-                       [](char c) { return kPlainBytes[static_cast<unsigned char>(c)]; });
+    return kPlainBytes.HasAllOf(text);
 }
 
 }  // namespace

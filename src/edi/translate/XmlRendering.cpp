@@ -1,7 +1,4 @@
 // Segments in the XML form.
-#include <algorithm>
-#include <array>
-
 #include "edi/translate/FormCharacters.h"
 #include "edi/translate/XmlInputStandard.h"
 #include "xml/XmlEscape.h"
@@ -13,19 +10,10 @@ using Comments = EdiFormSettings::XmlComments;
 
 constexpr Failure kNotInXml{1099, "A value contains a control character that XML cannot hold."};
 
-// In every code page that comes into question, these stand for themselves.
-constexpr std::array<bool, 256> MakePlainBytes() {
-    std::array<bool, 256> bytes{};
-    for (int c = ' '; c < 0x7F; ++c) {
-        bytes[c] = c != '<' && c != '>' && c != '&' && c != '\'' && c != '"';
-    }
-    return bytes;
-}
-constexpr std::array<bool, 256> kPlainBytes = MakePlainBytes();
+constexpr PlainBytes kPlainBytes("<>&'\"");
 
 bool IsPlain(std::string_view text) {
-    return std::all_of(text.begin(), text.end(),
-                       [](char c) { return kPlainBytes[static_cast<unsigned char>(c)]; });
+    return kPlainBytes.HasAllOf(text);
 }
 
 }  // namespace
@@ -139,7 +127,7 @@ private:
         std::size_t added = 0;
         for (std::size_t i = 0; i < text.size(); ++i) {
             const auto byte = static_cast<unsigned char>(text[i]);
-            if (byte < 0x7F && !kPlainBytes[byte]) {
+            if (byte < 0x7F && !kPlainBytes.Has(byte)) {
                 out_.Add(text.substr(added, i - added));
                 RETURN_IF_ERROR(AddCharacter(byte, isAttribute));
                 added = i + 1;
@@ -172,7 +160,7 @@ private:
         }
         if (character >= 0x7F || character == '\r' || (isSpacing && isAttribute)) {
             out_.Add("&#", std::to_string(character), ";");
-        } else if (isSpacing || kPlainBytes[character]) {
+        } else if (isSpacing || kPlainBytes.Has(character)) {
             out_.Add(static_cast<char>(character));
         } else {
             out_.Add(XmlEntityOf(static_cast<char>(character)));
