@@ -1,5 +1,6 @@
 #include "net/server/TcpDaemon.h"
 
+#include "Texts.h"
 #include "net/SocketFixture.h"
 #include "net/server/ClientFilter.h"
 #include "net/server/DaemonEvents.h"
@@ -21,10 +22,17 @@ TEST(ClientFilterTest, ComparesWholeAddresses) {
         {",", "10.0.0.5", false},
         {"localhost", "127.0.0.1", true},
         {"localhost", "27.0.0.1", false},
+        {"10.0.0.*", "::ffff:10.0.0.5", true},
+        {"10.0.0.*", "::ffff:10.0.1.5", false},
+        {"::ffff:10.*", "::ffff:10.0.0.5", true},
+        {"localhost", "::ffff:127.0.0.1", true},
+        {"fe80:*", "fe80::1", true},
     };
     for (const auto& c : kCases) {
         platform::Address client;
-        ASSERT_EQ(platform::Resolve(c.client, platform::Family::IPv4, &client), 0U);
+        const auto family =
+            Contains(c.client, ":") ? platform::Family::IPv6 : platform::Family::IPv4;
+        ASSERT_EQ(platform::Resolve(c.client, family, &client), 0U);
         EXPECT_EQ(IsClientAllowed(c.list, client), c.allowed) << c.list << " " << c.client;
     }
 }
