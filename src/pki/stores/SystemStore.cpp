@@ -99,8 +99,9 @@ std::uint32_t SystemStore::Open() {
     std::ranges::stable_sort(items_, std::greater(), [](const Item& item) {
         return item.certificate->tbs.notBefore.View();
     });
-    std::ranges::stable_partition(
-        items_, [](const Item& item) { return !item.certificate->IsOutsideValidity(); });
+    // The form for ranges does not compile with clang 14 and the library of GCC 12.
+    std::stable_partition(items_.begin(), items_.end(),
+                          [](const Item& item) { return !item.certificate->IsOutsideValidity(); });
     return 0;
 }
 
