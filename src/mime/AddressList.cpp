@@ -109,6 +109,21 @@ struct AddressPieces {
     bool plainIsAddress = false;
 };
 
+// The name of a group stands before its first address, or alone.
+std::string_view WithoutGroupName(std::string_view item, int codePage) {
+    using Kind = AddressToken::Kind;
+    for (std::string_view rest = item; !rest.empty();) {
+        const AddressToken token = TakeAddressToken(rest, codePage);
+        if (token.kind == Kind::Separator) {
+            return rest;
+        }
+        if (token.kind == Kind::Bracketed || token.hasAtSign) {
+            break;
+        }
+    }
+    return item;
+}
+
 }  // namespace
 
 int AddressList::CodePage() const {
@@ -164,7 +179,9 @@ int AddressList::Set(std::string_view text, int kind) {
     RETURN_IF_ERROR(copy.Assign(text));
     std::erase_if(addresses_, [kind](const MailAddress& old) { return old.kind == kind; });
     for (ListCutter cutter(copy.View(), CodePage()); !cutter.AtEnd();) {
-        if (const auto item = Trimmed(cutter.TakeItem()); !item.empty()) {
+        std::string_view item = cutter.TakeItem();
+        item = Trimmed(readsGroups ? WithoutGroupName(item, CodePage()) : item);
+        if (!item.empty()) {
             RETURN_IF_ERROR(ParseOne(item, kind));
         }
     }

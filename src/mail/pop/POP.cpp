@@ -8,14 +8,17 @@
 
 namespace {
 
+constexpr int kNoRecipients = -1;
+
 constexpr struct {
     std::string_view header;
     ByteString POP::*field;
-    bool hasEncodedWords;
+    bool hasEncodedWords = true;
+    int recipientKind = kNoRecipients;
 } kHeaderTexts[] = {
-    {"Cc", &POP::messageCc, true},           {"Date", &POP::messageDate, false},
-    {"From", &POP::messageFrom, true},       {"Reply-To", &POP::messageReplyTo, true},
-    {"Subject", &POP::messageSubject, true}, {"To", &POP::messageTo, true},
+    {"To", &POP::messageTo, true, kRecipientTo}, {"Cc", &POP::messageCc, true, kRecipientCc},
+    {"Date", &POP::messageDate, false},          {"From", &POP::messageFrom},
+    {"Reply-To", &POP::messageReplyTo},          {"Subject", &POP::messageSubject},
 };
 
 int GetCharsetParameter(std::string_view contentType, ByteString& charset) {
@@ -42,18 +45,32 @@ void POP::ClearMessage() {
 }
 
 int POP::FinishMessage(bool wasJis) {
-    // Before decoding, since a decoded name may hold commas and brackets.
     recipients_.japanese = GetCodePage() == kShiftJisCodePage;
-    RETURN_IF_ERROR(recipients_.Set(HeaderValue("To"), kRecipientTo));
-    RETURN_IF_ERROR(recipients_.Set(HeaderValue("Cc"), kRecipientCc));
+    recipients_.readsGroups = true;
     for (const auto& row : kHeaderTexts) {
         ByteString& text = this->*row.field;
-        RETURN_IF_ERROR(text.AssignStr(HeaderValue(row.header)));
+        if (row.recipientKind == kNoRecipients) {
+            RETURN_IF_ERROR(text.AssignStr(HeaderValue(row.header)));
+        } else {
+            RETURN_IF_ERROR(JoinAddressHeaders(row.header, text));
+            // Before decoding, since a decoded name may hold commas and brackets.
+            RETURN_IF_ERROR(recipients_.Set(text.View(), row.recipientKind));
+        }
         if (row.hasEncodedWords && autoDecodeSubject_) {
             RETURN_IF_ERROR(DecodeEncodedWords(text, static_cast<int>(GetCodePage())));
         }
     }
     return wasJis ? 0 : ConvertText();
+}
+
+// Some programs write one of them for each recipient.
+int POP::JoinAddressHeaders(std::string_view name, ByteString& list) const {
+    for (const HeaderList::Entry& header : headers_) {
+        if (header.name.EqualsNoCase(name) && !header.value.IsEmpty()) {
+            RETURN_IF_ERROR(list.AppendAll({list.IsEmpty() ? "" : ", ", header.value.View()}));
+        }
+    }
+    return 0;
 }
 
 int POP::ConvertText() {

@@ -28,6 +28,7 @@ private:
     const char* HeaderValue(std::string_view name) const {
         return headers_.GetValue(headers_.IndexOf(name));
     }
+    int JoinAddressHeaders(std::string_view name, ByteString& list) const;
     int ConvertText();
 
     HeaderList headers_;

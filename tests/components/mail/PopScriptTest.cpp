@@ -29,7 +29,8 @@ TEST(PopScriptTest, OnlyTheStartOfARealLineMeansAnything) {
 TEST(PopScriptTest, DecodesHeadersAndText) {
     const Dialogue server = Dialogue::Pop(
         {{"RETR 1",
-          "+OK\r\nTo: =?utf-8?Q?a=2C_b?= <a@x>,\r\n c@x\r\nCc: d@x\r\nSubject: "
+          "+OK\r\nTo: =?utf-8?Q?a=2C_b?= <a@x>,\r\n c@x\r\nCc: Team: d@x, e@x;\r\n"
+          "Cc: nobody:;\r\nCc: f@[IPv6:::1]\r\nSubject: "
           "=?utf-8?Q?=C3=A4?=\r\n"
           "Content-Type: text/plain; charset=\"iso-8859-1\"\r\n\r\n\xE4\r\n.\r\n"},
          {"RETR 2",
@@ -44,7 +45,7 @@ TEST(PopScriptTest, DecodesHeadersAndText) {
     ASSERT_EQ(pop.Retrieve(), "0");
     EXPECT_EQ(pop.Text(POP_(MESSAGE_SUBJECT)) + pop.Message(), "ää\r\n");
     EXPECT_EQ(pop.List(POP_(MESSAGE_RECIPIENT_COUNT), POP_(MESSAGE_RECIPIENT_ADDRESS)),
-              (Lines{"a@x", "c@x", "d@x"}));
+              (Lines{"a@x", "c@x", "d@x", "e@x", "f@[IPv6:::1]"}));
     EXPECT_EQ(pop.Number(POP_(MESSAGE_RECIPIENT_TYPE), 2), 1);
     pop.SetNumber(POP_(MESSAGE_NUMBER), 3);
     ASSERT_EQ(pop.Retrieve(), "0");
