@@ -53,7 +53,9 @@ void MailClient::Init() {
 void MailClient::ApplyDefaults() {
     SetWholeBlocks(true);
     SetTimeout(kDefaultTimeoutSeconds, true);
-    (void)SetRemotePort(protocol_.plainPorts[0]);  // fails only with an open socket
+    // These two fail only with an open socket.
+    (void)SetRemotePort(protocol_.plainPorts[0]);
+    (void)SetMaxLineLength(protocol_.maxLineLength);
     authMechanism = AuthMechanism::Login;
 }
 

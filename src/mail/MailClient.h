@@ -29,6 +29,7 @@ struct MailProtocol {
     const char* disconnectedText;
     bool namesTimeouts;         // else every 301 reads "Interrupted."
     bool endsWhenHandlerFails;  // with the handler's result
+    int maxLineLength = 2048;
 };
 
 class MailClient : public TransferClient {

@@ -12,7 +12,8 @@ constexpr MailProtocol kImap{.protocolError = {kImapRefused, "IMAP protocol erro
                              .connectionErrorCode = 0,
                              .disconnectedText = "",
                              .namesTimeouts = false,
-                             .endsWhenHandlerFails = true};
+                             .endsWhenHandlerFails = true,
+                             .maxLineLength = 8192};
 constexpr int kTagLimit = 9990;
 
 using Step = ImapResponseReader::Step;

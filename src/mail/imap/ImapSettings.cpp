@@ -97,6 +97,7 @@ const SettingTable& IMAP::GetSettingTable() const {
             "What FetchMessageInfo and SearchMailbox ask for"),
         FieldSetting<kOptions, &Options::includesHeaders>(
             "IncludeHeaders", "False", "A fetch into LocalFile writes the headers first"),
+        InheritedSetting("MaxLineLength", "8192", "Is stored, and changes nothing"),
         FieldSetting<&IMAP::longMessageSize_>("MessageSizeLong", "0",
                                               "Size of the body of the last message without parts"),
         FieldSetting<kOptions, &Options::sortsInOneStep>(
