@@ -74,10 +74,17 @@ int FTP::SetRemotePath(const char* text) {
     if (isBusy_) {
         return ReportFailure(ftp::kBusy);
     }
+    ByteString before(choices.remotePath.View());
     RETURN_IF_ERROR(choices.remotePath.AssignStr(text));
-    return IsConnected() && !choices.remotePath.IsEmpty()
-               ? RunSession(Operation::ChangeRemotePath, choices.remotePath.View())
-               : 0;
+    if (!IsConnected() || choices.remotePath.IsEmpty()) {
+        return 0;
+    }
+    const int code = RunSession(Operation::ChangeRemotePath, choices.remotePath.View());
+    // Every logon goes there, and would fail as well; but before the login no folder is known.
+    if (code == ftp::kProtocolError && !lastReply_.starts_with("530")) {
+        choices.remotePath = std::move(before);
+    }
+    return code;
 }
 
 const char* FTP::GetRemotePath() {

@@ -200,6 +200,10 @@ TEST_F(ProftpdTest, ListsAndManagesFolders) {
     ASSERT_EQ(ftp.Set(FTP_ID(REMOTE_PATH), folder), 0);
     EXPECT_EQ(ftp.Text(FTP_ID(REMOTE_PATH)), server_.Folder().At("root/" + folder));
     ASSERT_EQ(ftp.Set(FTP_ID(REMOTE_PATH), ".."), 0);
+    EXPECT_EQ(ftp.Text(FTP_ID(REMOTE_PATH)), server_.Folder().At("root"));
+    // A folder that was refused must not spoil the next logon.
+    EXPECT_EQ(ftp.Set(FTP_ID(REMOTE_PATH), "missing"), 141);
+    EXPECT_EQ(ftp.Call(FTP_ID(DO_LOGOFF)) | ftp.Call(FTP_ID(DO_LOGON)), 0);
     EXPECT_EQ(
         ftp.Call(FTP_ID(DO_REMOVE_DIRECTORY), folder) | ftp.Call(FTP_ID(DO_DELETE_FILE), file), 0);
     EXPECT_TRUE(fs::is_empty(server_.Folder().At("root")));
