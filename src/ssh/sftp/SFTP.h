@@ -149,6 +149,7 @@ private:
     int ReadEntries(const std::string& handle, const std::string& folder);
     int TakeEntry(SftpAnswer& answer, const std::vector<std::string_view>& masks);
     void ClearAttributes();
+    void DropOldAttributes();
     int NeedAttributes();
     int QueryAttributes();
     int SendAttributes(const SftpAttributes& attributes, std::uint32_t written);

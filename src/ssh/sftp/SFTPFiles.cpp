@@ -123,6 +123,7 @@ int SFTP::WithRemoteFile(const std::string& name, SftpOpenMode mode,
 
 int SFTP::CreateFile(const char* name) {
     return RunOperation(Operation::Other, [this, file = std::string(ViewOf(name))] {
+        DropOldAttributes();
         return WithRemoteFile(file, overwrite ? SftpOpenMode::Replace : SftpOpenMode::CreateNew,
                               [](const std::string&) { return 0; });
     });
@@ -130,6 +131,7 @@ int SFTP::CreateFile(const char* name) {
 
 int SFTP::DeleteFile(const char* name) {
     return RunOperation(Operation::Other, [this, file = std::string(ViewOf(name))] {
+        DropOldAttributes();
         return Transact(SshWriter(kRemove).Text(JoinPath(file)), {"File delete"});
     });
 }
@@ -139,6 +141,7 @@ int SFTP::RenameFile(const char* newName) {
         if (Version() < 2) {
             return ReportFailure(kNoRenaming);
         }
+        DropOldAttributes();
         return Transact(RenameRequest(Version(), JoinPath(remoteFile_), JoinPath(file)),
                         {"File rename"});
     });
@@ -239,6 +242,13 @@ int SFTP::TakeEntry(SftpAnswer& answer, const std::vector<std::string_view>& mas
 void SFTP::ClearAttributes() {
     attributes_ = {};
     writtenAttributes_ = 0;
+}
+
+// After a change of files they may be wrong. Those that the host has written wait for the update.
+void SFTP::DropOldAttributes() {
+    if (writtenAttributes_ == 0) {
+        ClearAttributes();
+    }
 }
 
 int SFTP::NeedAttributes() {

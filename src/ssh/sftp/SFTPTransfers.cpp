@@ -38,6 +38,8 @@ int SFTP::Transfer(Operation operation, MakeTransfer make, HostStream* const& st
         startByte = 0;
         if (make == MakeSftpDownload) {
             Sftp().transferredDataLimit = 0;
+        } else {
+            DropOldAttributes();
         }
         return code;
     });

@@ -70,6 +70,9 @@ TEST_P(SftpFilesTest, TransfersOfEverySizeAndKind) {
         host.Config("TransferredDataLimit=40000");
         ASSERT_OK(host, Download("log"));
         EXPECT_EQ(host.transfers, "<32768/10 40000/13 >");
+        EXPECT_EQ(host.Int64(SFTP_PROP(FILE_ATTR_SIZE)), 300005);
+        ASSERT_OK(host, Call(SFTP_DO(UPLOAD)));
+        EXPECT_EQ(host.Int64(SFTP_PROP(FILE_ATTR_SIZE)), 40000);  // no longer the old file's
         EXPECT_TRUE(host.folder.Content("log") == ("start" + more).substr(0, 40000));
         EXPECT_EQ(host.Config("TransferredDataLimit"), "0");
 
