@@ -162,8 +162,9 @@ int ConfigSchemaReader::FinishMeta() {
         return 0;
     }
     constexpr std::size_t kVersionLength = 5;
+    // 4010 and 003061 name a release of version 00401 or 00306; 401 and 00600 are versions.
     const int release = StrToInt(release_.c_str());
-    version_ = std::to_string(release_.ends_with('0') ? release / 10 : release);
+    version_ = std::to_string(release > 999 ? release / 10 : release);
     if (version_.size() < kVersionLength) {
         version_.insert(0, kVersionLength - version_.size(), '0');
     }

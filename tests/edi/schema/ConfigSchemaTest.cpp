@@ -31,7 +31,8 @@ TEST_F(ConfigSchemaTest, MetaNamesTheDocument) {
         const char *meta, *described;
     } kCases[] = {
         {kX12Meta, "X12 00401 850"},
-        {"<meta><release>005011</release><agency>X12</agency></meta>", "X12 05011 "},
+        {"<meta><release>005011</release><agency>X12</agency></meta>", "X12 00501 "},
+        {"<Meta><Release>600</Release><Agency>X12</Agency></Meta>", "X12 00600 "},
         {"<Meta><Agency>EDIFACT</Agency><Version>D</Version><Release>96A</Release>"
          "<MessageType>ORDERS</MessageType></Meta>",
          "EFACT D96A ORDERS"},
