@@ -69,6 +69,7 @@ TEST(SefReaderTest, SegmentLinesGiveElementsAndRules) {
          "A07:AN[1,60]",
          ""},
         {"[98,,3][93,M", "A01:ID[2,3]?*3", ""},
+        {"[98,M,>1][93]", "A01:ID[2,3]*-1 A02:AN[1,60]?", ""},
     };
     for (const auto& c : kCases) {
         SCOPED_TRACE(c.definition);

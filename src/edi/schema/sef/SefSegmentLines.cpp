@@ -168,6 +168,9 @@ int SefReader::ParseElementRef(SefLineCursor& line, unsigned& ordinal, SefElemen
             RETURN_IF_ERROR(line.Require(line.PeekToken(), "Ordinal"));
             ordinal = static_cast<unsigned>(line.ReadInt());
             hasOrdinal = true;
+        } else if (token == "," && commas > 1 && line.TakeToken(">")) {
+            element.repeat = -1;  // ">1" sets no limit
+            (void)line.ReadToken();
         } else if (!IsWordToken(line.PeekToken())) {
             continue;  // the value is left out
         } else if (token == ";") {
