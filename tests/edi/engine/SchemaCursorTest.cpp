@@ -89,6 +89,7 @@ TEST(SchemaCursorTest, FollowsTheSchema) {
         {"ST C[0,2](REF|DTM) N1 SE", "DTM REF N1 SE", "<C DTM > <C REF > N1 SE"},
         {"ST C(REF|L{DTM N9}) N1 SE", "DTM N9 N1 SE", "<C <L DTM N9 > > N1 SE"},
         {"ST C(REF|DTM) N1 SE", "N1 SE", "!31=REF N1 SE"},
+        {"ST C[0,2](REF[1,2]|DTM) N1 SE", "REF REF REF N1 SE", "<C REF REF > <C REF > N1 SE"},
 
         // Alternatives for one position, told apart by their values
         {"ST A:NM1=85@10 B:NM1=87@10 N3?@20 SE@30", "NM1*87 NM1*85 SE", "B A SE"},

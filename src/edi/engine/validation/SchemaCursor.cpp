@@ -150,8 +150,7 @@ int SchemaCursor::FindPlace(Sought& sought) const {
     const Frame& frame = frames_.back();
     const SchemaNode* child = frame.node->Child(frame.index);
     const SchemaNodeKind kind = frame.node->Kind();
-    if (child == nullptr || (kind == SchemaNodeKind::Choice && frame.count > 0) ||
-        !sought.CanStart(*child)) {
+    if (child == nullptr || !sought.CanStart(*child)) {
         return -1;
     }
     // Where a loop or choice begins, one more segment than allowed begins its next occurrence.
@@ -159,6 +158,7 @@ int SchemaCursor::FindPlace(Sought& sought) const {
     const bool isFull =
         child->maxOccurs > 0 && frame.count >= static_cast<unsigned>(child->maxOccurs);
     const bool begins = (kind == SchemaNodeKind::Loop && frame.index == 0) ||
+                        (kind == SchemaNodeKind::Choice && frame.count > 0) ||
                         child->Kind() == SchemaNodeKind::Choice;
     if (begins && isFull) {
         return -1;
