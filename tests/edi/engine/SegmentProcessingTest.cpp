@@ -58,6 +58,9 @@ TEST(SegmentProcessingTest, ComparesTrailersWithWhatWasRead) {
         {StandardId::X12,
          isa + "ST*850*01~SE*2*01~ST*850*02~SE*2*02~IEA*1*000000001~" + isa + "IEA*0*000000001~",
          ""},
+        {StandardId::X12, isa + group + "ST*850*01~SE*2*01~GE*1*7~" + groupEnd,
+         "2 GE 000/8/7 at 0: GE01 has an invalid total count number. Actual count was 0\n"
+         "5 GE 000/8/7 at 0: GE02 has an invalid control number. Expected value was: \n"},
         {StandardId::X12, isa + group + "ST*850*01~SE*2~" + groupEnd,
          "6 SE 000/8/7 at 0: SE has an invalid control number. Expected value was: 01\n"},
 

@@ -188,8 +188,12 @@ int EdiParser::ProcessTransactionTrailer(EdiSegment& segment) {
 int EdiParser::ProcessGroupTrailer(EdiSegment& segment) {
     RETURN_IF_ERROR(CloseTransactionWithoutTrailer());
     RETURN_IF_ERROR(listener_.EndFunctionalGroup(segment));
-    return CheckTrailer(segment, {2, 5, "000"}, envelope_.transactions,
-                        envelope_.groupControlNumber);
+    RETURN_IF_ERROR(
+        CheckTrailer(segment, {2, 5, "000"}, envelope_.transactions, envelope_.groupControlNumber));
+    // A second trailer ends no group. Without groups, the interchange goes on counting.
+    envelope_.transactions = envelope_.groups == 0 ? envelope_.transactions : 0;
+    envelope_.groupControlNumber.Clear();
+    return 0;
 }
 
 int EdiParser::ProcessInterchangeTrailer(EdiSegment& segment) {
