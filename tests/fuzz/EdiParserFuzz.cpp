@@ -49,12 +49,13 @@ private:
     }
 };
 
-// Of HL7: a first line that is no header, and lines of up to three bytes.
-std::string_view SkipDroppedLines(std::string_view text, bool isFirst) {
+// Of HL7: a first line that is no header, and lines of up to three bytes. The last line is that of
+// a delivered segment, if there is one.
+std::string_view SkipDroppedLines(std::string_view text, bool isFirst, bool hasSegment = true) {
     for (;; isFirst = false) {
         text = SkipFiller(text);
         const std::size_t end = text.find_first_of("\r\n");
-        if (end == std::string_view::npos || SkipFiller(text.substr(end)).empty() ||
+        if (end == std::string_view::npos || (hasSegment && SkipFiller(text.substr(end)).empty()) ||
             (!isFirst && Trimmed(text.substr(0, end)).size() > 3)) {
             return text;
         }
@@ -111,7 +112,9 @@ bool LosesSomethingInSilence(StandardId standard, std::string_view input, bool l
         start = end;
         awaitsHeader = delivered.endsInterchange;
     }
-    return !SkipFiller(input.substr(start)).empty();
+    const std::string_view rest = input.substr(start);
+    return !SkipFiller(standard == StandardId::Hl7 ? SkipDroppedLines(rest, false, false) : rest)
+                .empty();
 }
 
 }  // namespace

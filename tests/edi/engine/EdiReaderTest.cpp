@@ -206,6 +206,7 @@ TEST(EdiReaderTest, RemembersWhatNeverGotItsTrailer) {
         // No trailer is built for the last message of a text, but its schema tells.
         {StandardId::Hl7, msh + "EVN|1\r", "transaction set."},
         {StandardId::Hl7, msh + "EVN|1\rPID|1\r\x1C\r", nullptr},
+        {StandardId::Hl7, msh + "EVN|1\rPID|1\rNTE\r", nullptr},  // passed over
     };
     for (const auto& c : kCases) {
         SCOPED_TRACE(c.input);

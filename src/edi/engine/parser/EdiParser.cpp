@@ -210,7 +210,11 @@ int EdiParser::ScanBlock(std::string_view block, std::size_t& used) {
 
 int EdiParser::FinishScanned(EdiSegmentScanner::Step step) {
     using Step = EdiSegmentScanner::Step;
-    if (step == Step::More || (step == Step::BareTagRead && DropsBareTag())) {
+    const bool dropsLine = step == Step::BareTagRead && DropsBareTag();
+    if (step == Step::More || dropsLine) {
+        if (dropsLine) {
+            raw_.clear();  // it waits for nothing
+        }
         scanner_.Reset();
         atSegmentStart_ = true;
         EndUnit();
