@@ -11,8 +11,6 @@ namespace {
 constexpr Failure kNoTransaction{1010, "Cannot start a loop before creating a transaction first."};
 constexpr Failure kNoLoop{1010, "No loop need to end."};
 
-constexpr int kOldestVersionWithSeparator = 404;
-
 std::string_view ViewOfByte(const char& byte) {
     return {&byte, byte == '\0' ? 0U : 1U};
 }
@@ -104,7 +102,7 @@ int TranslatorWriter::NameX12Delimiters(bool isa11IsSeparator) {
     EdiDelimiters delimiters = Standard().Delimiters();
     const std::string_view isa11 = header.GetElement(10).Value();
     versionHasRepetitions_ =
-        StrToInt(header.GetElement(11).Value().data()) >= kOldestVersionWithSeparator;
+        StrToInt(header.GetElement(11).Value().data()) >= kOldestX12VersionWithRepetitions;
     if (isa11IsSeparator && versionHasRepetitions_ && isa11 != "U" && isa11 != " ") {
         const std::string_view separator = ViewOfByte(delimiters.repetitionSeparator);
         RETURN_IF_ERROR(header.SetElementValue(10, separator.empty() ? "U" : separator));

@@ -301,6 +301,9 @@ TEST(WritersTest, UsesTheSeparatorsThatTheHostWritesIntoTheHeader) {
     EXPECT_EQ(x12.Run("RepeatElement"), 1010);
     ASSERT_EQ(x12.Run("EndSegment"), 0);
     EXPECT_TRUE(x12.Output().ends_with("~N1*a^b~")) << x12.Output();
+    EXPECT_EQ(x12.Run("StartInterchange 005010\n|00|-|00|-|ZZ|S|ZZ|R|260709|1200|^|00403|1|0|P|>\n"
+                      "StartTransaction 850\n|850|1\n+N1|a\nRepeatElement"),
+              1010);
 
     WriterHost hl7(EXPORTS_OF(HL7Writer));
     ASSERT_EQ(hl7.Run("StartTransaction ADT_A01\n|-|$~\\&|a:b\n+PID|a$b^c\nEndSegment"), 0);
@@ -356,6 +359,10 @@ TEST(WritersTest, RefusesWhatIsOutOfPlace) {
         {"WriteTransaction ST~", 1010, "Cannot write a transaction before starting a document."},
         {"Config SegmentDelimiter=\nStartTransaction 850", 1010,
          "Suffix is required when segment delimiter is empty."},
+        {"Config SegmentSuffix=1\nConfig ElementDelimiter=\r\nStartTransaction 850", 1010,
+         "The suffix may not hold the element separator."},
+        {"Config ReleaseChar=~\n" + transaction + "EndTransaction", 1099,
+         "The release character of the output also ends its segments."},
         {"Config NoSuchSetting", -1, "Unknown config setting."},
     };
     for (const auto& c : kCases) {

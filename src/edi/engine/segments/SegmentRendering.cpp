@@ -10,6 +10,8 @@ namespace {
 
 constexpr Failure kNoElementSeparator{
     1099, "The output has no element separator, or one that is also another delimiter."};
+constexpr Failure kReleasedTerminator{
+    1099, "The release character of the output also ends its segments."};
 constexpr Failure kNoComponentSeparator{
     1099, "The document contains components, but the output has no separator for them."};
 constexpr Failure kNoSubComponentSeparator{
@@ -228,5 +230,10 @@ int RenderSegment(const EdiSegment& segment, const EdiDelimiters& delimiters, Se
         delimiters.elementSeparator != 0) {
         RETURN_IF_ERROR(out.AppendChar(delimiters.elementSeparator));
     }
-    return delimiters.segmentTerminator == 0 ? 0 : out.AppendChar(delimiters.segmentTerminator);
+    if (delimiters.segmentTerminator == 0) {
+        return 0;
+    }
+    return delimiters.segmentTerminator == delimiters.releaseCharacter
+               ? segment.ReportToOwner(kReleasedTerminator)
+               : out.AppendChar(delimiters.segmentTerminator);
 }

@@ -60,7 +60,8 @@ int X12Standard::ParseHeader(std::string_view text, EdiSegment& segment, bool& f
     SetVersion(segment.GetElement(11).Value());
     const char isa11 = FirstByte(segment.GetElement(10).Value());
     // A blank stands for none, as in the other places: it would cut up all texts.
-    if (StrToInt(version_.Data()) > 403 && isa11IsSeparator_ && isa11 != 'U' && isa11 != ' ') {
+    if (StrToInt(version_.Data()) >= kOldestX12VersionWithRepetitions && isa11IsSeparator_ &&
+        isa11 != 'U' && isa11 != ' ') {
         delimiters.repetitionSeparator = isa11;
     }
     segment.SetDelimiters(delimiters);

@@ -3,6 +3,9 @@
 
 #include "edi/engine/standards/EdiStandard.h"
 
+// From this version on, ISA11 may name the separator of repetitions.
+inline constexpr int kOldestX12VersionWithRepetitions = 404;
+
 class X12Standard final : public EdiStandard {
 public:
     X12Standard() : EdiStandard(TableOf(StandardId::X12)) {}

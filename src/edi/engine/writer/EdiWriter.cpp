@@ -12,6 +12,7 @@ constexpr std::int64_t kFileBuffer = 256 * 1024;
 
 constexpr Failure kNoAppending{1000, "Appending is not currently supported."};
 constexpr Failure kSuffixRequired{1010, "Suffix is required when segment delimiter is empty."};
+constexpr Failure kSuffixSeparates{1010, "The suffix may not hold the element separator."};
 constexpr Failure kNoOpenGroup{1010, "There is no open functional group"};
 constexpr Failure kNoDocument{1010, "Cannot write a transaction before starting a document."};
 constexpr Failure kTransactionOpen{
@@ -102,6 +103,9 @@ int EdiWriter::OpenOutput() {
     if (!isForm && standard.Delimiters().segmentTerminator == 0 && suffix_ == 0 &&
         standard.GetFixedTagLength() < 1) {
         return ReportFailure(kSuffixRequired);
+    }
+    if (!isForm && SuffixText().find(standard.Delimiters().TagEnd()) != std::string_view::npos) {
+        return ReportFailure(kSuffixSeparates);
     }
     // A transaction that stood alone leaves its output open.
     RETURN_IF_ERROR(CloseOutput());

@@ -2,6 +2,7 @@
 #include <string>
 
 #include "edi/engine/standards/Hl7Standard.h"
+#include "edi/engine/standards/X12Standard.h"
 #include "edi/engine/writer/EdiWriter.h"
 #include "edi/schema/SchemaModel.h"
 #include "runtime/text/TextHelpers.h"
@@ -59,7 +60,8 @@ std::string_view PlainValueAt(const EdiSegment& segment, int index) {
     return index < segment.ElementCount() && segment.GetPlainValue(index, value) ? value : "";
 }
 
-// Whatever else stands in ISA11 names none: readers take a code or a blank there as such.
+// Whatever else stands in ISA11 names none: readers take a code or a blank there as such, and before
+// version 00404 anything.
 EdiDelimiters NamedByIsa(const EdiSegment& header, EdiDelimiters delimiters) {
     const auto separatorAt = [&header](int index) {
         const std::string_view value = PlainValueAt(header, index);
@@ -71,7 +73,9 @@ EdiDelimiters NamedByIsa(const EdiSegment& header, EdiDelimiters delimiters) {
         delimiters.componentSeparator = separator;
     }
     if (delimiters.repetitionSeparator != '\0') {
-        delimiters.repetitionSeparator = separatorAt(10);
+        const int version = StrToInt(PlainValueAt(header, 11).data());
+        delimiters.repetitionSeparator =
+            version >= kOldestX12VersionWithRepetitions ? separatorAt(10) : '\0';
     }
     return delimiters;
 }
