@@ -272,6 +272,7 @@ TEST(WritersTest, PlacesElementsRepetitionsAndComponents) {
         // The end of an element may be left out, or come twice.
         {"StartSegment N1\nStartElement\nWriteComponentString A\n|B\nEndElement\n|C", "N1*A*B*C~"},
         {"Config IncludeEmptyElements=false\n+N1|A\nRepeatElement\n|\n||", "N1*A~"},
+        {"+BIN|5|a~b*c", "BIN*5*a~b*c~"},
     };
     for (const auto& c : kCases) {
         SCOPED_TRACE(c.script);

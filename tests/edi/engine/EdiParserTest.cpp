@@ -132,6 +132,17 @@ TEST(EdiParserTest, ReadsX12) {
     EXPECT_EQ(log.findings, "3@IEA: IEA01 has an invalid total count number. Actual count was 0\n");
 }
 
+TEST(EdiParserTest, CountsTheBytesOfBinaryElements) {
+    const std::string isa = X12("").substr(0, 106);
+    const std::string start = "<ISA <ST ";
+    ExpectStructures(StandardId::X12,
+                     {{isa + "ST*275*1~BIN*7*a~SE*1~~BDS*ASC*3*ST*~SE*4*1~",
+                       start + "BIN[7][a~SE*1~] BDS[ASC][3][ST*] >SE"},
+                      // A length that is none, one that is too small, and an element too many
+                      {isa + "ST*275*1~BIN*x*a~BIN*1*ab*c~BIN~SE*5*1~",
+                       start + "BIN[x][a] BIN[1][ab][c] BIN[] >SE"}});
+}
+
 TEST(EdiParserTest, ReadsEdifactWithReleasedTerminatorsAndAsterisksAsText) {
     ParserLog log(StandardId::Edifact);
     EXPECT_EQ(log.Parse(kFixtures[1].input), 0);

@@ -31,7 +31,6 @@ std::string Scan(std::string_view input, const EdiDelimiters& delimiters, unsign
                  std::mt19937& random) {
     EdiSegmentScanner scanner;
     scanner.SetDelimiters(delimiters);
-    scanner.SetStopTags({"", "", "", "", "", ""});
     EdiSegment segment;
     std::string text;
     std::string out;

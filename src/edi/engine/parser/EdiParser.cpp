@@ -33,12 +33,19 @@ EdiParser::~EdiParser() = default;
 void EdiParser::SetStandard(EdiStandard* standard) {
     standard_ = standard;
     lookahead_.SetStandard(*standard);
-    std::array<std::string_view, 6> definedTags;
-    for (std::size_t i = 0; i < definedTags.size(); ++i) {
+    std::vector<std::string_view> stopTags;
+    for (int i = 0; i < static_cast<int>(Envelope::None); ++i) {
         const std::string_view tag = standard->Tag(static_cast<Envelope>(i));
-        definedTags[i] = standard->GetEnvelopeDefinition(tag) == nullptr ? "" : tag;
+        if (standard->GetEnvelopeDefinition(tag) != nullptr) {
+            stopTags.push_back(tag);
+        }
     }
-    scanner_.SetStopTags(definedTags);
+    for (const BinarySegment& segment : standard->Table().binarySegments) {
+        if (segment.element != 0) {
+            stopTags.push_back(segment.tag);
+        }
+    }
+    scanner_.SetStopTags(std::move(stopTags));
     if (standard_->GetFixedTagLength() > 0) {
         records_.SetTagLength(standard_->GetFixedTagLength());
     }
@@ -241,16 +248,19 @@ bool EdiParser::DropsBareTag() const {
     return line.size() <= 3 && !line.ends_with('\0');  // a NUL ends a segment, but no line
 }
 
-// The scanner has read the tag of an envelope segment.
+// The scanner has read the tag of an envelope segment, or of one that holds binary data.
 int EdiParser::ResolveTag() {
     const std::string tag(scanner_.Tag());
     const SchemaSegment* definition = standard_->GetEnvelopeDefinition(tag);
-    if (definition == nullptr) {
+    const int binaryElement = standard_->BinaryElementOf(tag);
+    if (definition == nullptr && binaryElement == 0) {
         return 0;
     }
     scanner_.Reset();
     reading_ = Reading::Tokenizer;
-    return tokenizer_.StartSegment(tag, definition);
+    RETURN_IF_ERROR(tokenizer_.StartSegment(tag, definition));
+    tokenizer_.ExpectBinary(binaryElement);
+    return 0;
 }
 
 int EdiParser::TokenizeBlock(std::string_view block, std::size_t& used) {

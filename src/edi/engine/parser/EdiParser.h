@@ -78,7 +78,7 @@ private:
     enum class Reading {
         Header,     // an interchange header, or what stands before it
         Scanner,    // a segment, in blocks
-        Tokenizer,  // a segment whose definition was known when its tag was read
+        Tokenizer,  // a segment whose tag told more about it
         Records,    // records of fixed length
         Document,   // the XML or JSON form
     };

@@ -1,6 +1,7 @@
 #include "edi/engine/parser/EdiSegmentScanner.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "edi/schema/SchemaModel.h"
 #include "runtime/text/TextHelpers.h"
@@ -83,14 +84,12 @@ std::uint16_t EdiSegmentScanner::DataAction(const EdiDelimiters& delimiters, Sta
     return static_cast<std::uint16_t>(action);
 }
 
-void EdiSegmentScanner::SetStopTags(const std::array<std::string_view, 6>& tags) {
+void EdiSegmentScanner::SetStopTags(std::vector<std::string_view> tags) {
     beginsStopTag_ = {};
-    for (std::size_t i = 0; i < tags.size(); ++i) {
-        stopTags_[i] = tags[i];
-        if (!tags[i].empty()) {
-            beginsStopTag_[static_cast<unsigned char>(tags[i].front())] = true;
-        }
+    for (const std::string_view tag : tags) {
+        beginsStopTag_[static_cast<unsigned char>(tag.front())] = true;
     }
+    stopTags_ = std::move(tags);
 }
 
 void EdiSegmentScanner::Reset() {

@@ -34,8 +34,8 @@ public:
     // Rebuilds the tables when the set is another one.
     void SetDelimiters(const EdiDelimiters& delimiters);
     const EdiDelimiters& Delimiters() const { return delimiters_; }
-    // Empty tags never match. The texts are borrowed.
-    void SetStopTags(const std::array<std::string_view, 6>& tags);
+    // None of them is empty. The texts are borrowed.
+    void SetStopTags(std::vector<std::string_view> tags);
     // Forgets a segment in progress.
     void Reset();
 
@@ -77,7 +77,7 @@ private:
     EdiDelimiters delimiters_;
     bool hasTables_ = false;
     std::array<std::array<std::uint16_t, 256>, 4> actions_{};
-    std::array<std::string_view, 6> stopTags_;
+    std::vector<std::string_view> stopTags_;
     std::array<bool, 256> beginsStopTag_{};
 
     State state_ = kInTag;

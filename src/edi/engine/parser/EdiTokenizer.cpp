@@ -1,5 +1,7 @@
 #include "edi/engine/parser/EdiTokenizer.h"
 
+#include <algorithm>
+#include <charconv>
 #include <utility>
 
 #include "edi/schema/SchemaModel.h"
@@ -29,6 +31,8 @@ void EdiTokenizer::Reset() {
     escape_.Reset();
     hasEscapes_ = false;
     tokenLength_ = 0;
+    binaryPosition_ = 0;
+    binaryLeft_ = 0;
 }
 
 int EdiTokenizer::Put(char byte, Step& step) {
@@ -51,7 +55,7 @@ int EdiTokenizer::PutText(std::string_view text, std::size_t& used, Step& step) 
     step = Step::More;
     int code = 0;
     for (used = 0; used < text.size() && code == 0 && step == Step::More;) {
-        used += TakePlainBytes(text.substr(used));
+        used += binaryLeft_ > 0 ? TakeBinary(text.substr(used)) : TakePlainBytes(text.substr(used));
         if (used < text.size()) {
             code = Put(text[used++], step);
         }
@@ -74,6 +78,22 @@ std::size_t EdiTokenizer::TakePlainBytes(std::string_view text) {
     }
     AddToToken(text.substr(0, count));
     return count;
+}
+
+std::size_t EdiTokenizer::TakeBinary(std::string_view text) {
+    const std::size_t count = std::min(text.size(), binaryLeft_);
+    AddToToken(text.substr(0, count));
+    binaryLeft_ -= count;
+    return count;
+}
+
+// What the last complete element says; 0 when it is no number.
+std::size_t EdiTokenizer::BinaryLength() const {
+    const std::string_view digits = segment_.ValueAt(segment_.ElementCount() - 1);
+    std::size_t length = 0;
+    const std::from_chars_result read =
+        std::from_chars(digits.data(), digits.data() + digits.size(), length);
+    return read.ec == std::errc() && read.ptr == digits.data() + digits.size() ? length : 0;
 }
 
 int EdiTokenizer::PutTagByte(char byte, Step& step) {
@@ -125,6 +145,8 @@ int EdiTokenizer::PutDataByte(char byte, Step& step) {
         RETURN_IF_ERROR(CloseSubComponent(byte));
     }
     if (byte == delimiters_.elementSeparator) {
+        const bool isBinary = segment_.ElementCount() + 1 == binaryPosition_;
+        binaryLeft_ = isBinary ? BinaryLength() : 0;
         RETURN_IF_ERROR(segment_.AddElement());
     } else if (byte == delimiters_.repetitionSeparator) {
         RETURN_IF_ERROR(segment_.AddRepetition());

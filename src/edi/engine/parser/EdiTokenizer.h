@@ -1,7 +1,7 @@
 // Cuts bytes into segments one byte at a time, the plain way. It reads what the scanner of the
 // parser (EdiSegmentScanner) does not: segments whose definition is known before their elements
-// are read, which are the headers and trailers of the envelope. In the tests it also says what the
-// scanner must answer for any input.
+// are read, which are the headers and trailers of the envelope, and those that hold binary data. In
+// the tests it also says what the scanner must answer for any input.
 #pragma once
 
 #include <string>
@@ -30,6 +30,9 @@ public:
     [[nodiscard]] int Flush(bool& hasSegment);
     // Starts behind a tag that somebody else has read.
     [[nodiscard]] int StartSegment(std::string_view tag, const SchemaSegment* definition);
+    // Of the segment that was started: the element at this position, from 1, is as long as the one
+    // before it says, and no byte in it is a delimiter. 0 for none.
+    void ExpectBinary(int position) { binaryPosition_ = position; }
 
     EdiSegment& Segment() { return segment_; }
 
@@ -41,6 +44,8 @@ private:
     enum class State { Tag, Element, Component, SubComponent };
 
     std::size_t TakePlainBytes(std::string_view text);
+    std::size_t TakeBinary(std::string_view text);
+    std::size_t BinaryLength() const;
     int PutTagByte(char byte, Step& step);
     int PutDataByte(char byte, Step& step);
     int CloseElement(bool atComponentSeparator);
@@ -60,5 +65,7 @@ private:
     std::string token_;  // as read, escapes included, in its first bytes
     std::size_t tokenLength_ = 0;
     bool hasEscapes_ = false;
+    int binaryPosition_ = 0;
+    std::size_t binaryLeft_ = 0;  // bytes of the binary element in progress
     EdiSegment segment_;
 };

@@ -26,8 +26,12 @@ EdiDelimiters OutermostOf(const EdiDelimiters& delimiters) {
 class SegmentRenderer {
 public:
     SegmentRenderer(const EdiSegment& segment, const EdiDelimiters& delimiters, bool keepAll,
-                    ByteString& out)
-        : segment_(segment), delimiters_(delimiters), keepAll_(keepAll), out_(out) {}
+                    int binaryElement, ByteString& out)
+        : segment_(segment),
+          delimiters_(delimiters),
+          keepAll_(keepAll),
+          binaryElement_(binaryElement),
+          out_(out) {}
 
     int WriteElements(bool isHl7Header);
     int WriteRecord();
@@ -57,6 +61,7 @@ private:
     const EdiSegment& segment_;
     const EdiDelimiters& delimiters_;
     const bool keepAll_;
+    const int binaryElement_;
     ByteString& out_;
 };
 
@@ -86,7 +91,8 @@ int SegmentRenderer::WriteElementAt(int index) {
         return WriteElement(segment_.GetElement(index));
     }
     // As most are, and without the detour over handles.
-    const bool isBinary = definition != nullptr && definition->dataType == SchemaDataType::B;
+    const bool isBinary = index + 1 == binaryElement_ ||
+                          (definition != nullptr && definition->dataType == SchemaDataType::B);
     return isBinary && IsCountedBinary(index, value) ? out_.Append(value)
                                                      : WriteValue(definition, value);
 }
@@ -216,12 +222,12 @@ int SegmentRenderer::WriteField(const SchemaElement& definition, std::string_vie
 }  // namespace
 
 int RenderSegment(const EdiSegment& segment, const EdiDelimiters& delimiters, SegmentLayout layout,
-                  bool keepAll, ByteString& out) {
+                  bool keepAll, ByteString& out, int binaryElement) {
     RETURN_IF_ERROR(out.Append(segment.Tag()));
     const std::int64_t tagEnd = out.Length();
     const EdiDelimiters counting =
         layout == SegmentLayout::X12Header ? OutermostOf(delimiters) : delimiters;
-    SegmentRenderer renderer(segment, counting, keepAll, out);
+    SegmentRenderer renderer(segment, counting, keepAll, binaryElement, out);
     RETURN_IF_ERROR(layout == SegmentLayout::Record
                         ? renderer.WriteRecord()
                         : renderer.WriteElements(layout == SegmentLayout::Hl7Header));

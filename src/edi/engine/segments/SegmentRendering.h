@@ -29,6 +29,8 @@ enum class SegmentLayout {
 [[nodiscard]] int FormatValue(const SchemaElement* definition, std::string_view value,
                               const EdiDelimiters& delimiters, ObjectBase* owner, ByteString& out);
 // The whole segment with its terminator. Without keepAll, empty parts at the ends are left out.
-// kNoRepeatDelimiter or 1099 when it needs a separator that the set does not have.
+// kNoRepeatDelimiter or 1099 when it needs a separator that the set does not have. The binary
+// element, by its position from 1, needs no escapes if the one before it gives its length.
 [[nodiscard]] int RenderSegment(const EdiSegment& segment, const EdiDelimiters& delimiters,
-                                SegmentLayout layout, bool keepAll, ByteString& out);
+                                SegmentLayout layout, bool keepAll, ByteString& out,
+                                int binaryElement = 0);

@@ -68,6 +68,15 @@ int EdiStandard::ClassifyEnvelopeTag(const EdiSegment& segment) const {
     return kNumbers[static_cast<std::size_t>(Classify(segment.Tag()))];
 }
 
+int EdiStandard::BinaryElementOf(std::string_view tag) const {
+    for (const BinarySegment& segment : table_.binarySegments) {
+        if (segment.element != 0 && segment.tag == tag) {
+            return segment.element;
+        }
+    }
+    return 0;
+}
+
 int EdiStandard::GetTransactionType(const EdiSegment& header, ByteString& out) const {
     const EdiElement element = header.GetElement(table_.transactionTypeElement - 1);
     const EdiComponentValue first = element ? element.FirstComponent() : EdiComponentValue();

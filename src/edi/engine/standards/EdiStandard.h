@@ -33,6 +33,13 @@ enum class Envelope : int {
     None,  // a data segment
 };
 
+// A segment with an element, counted from 1, whose bytes are data whatever they are. The element
+// before it says how many there are.
+struct BinarySegment {
+    std::string_view tag;
+    int element = 0;
+};
+
 struct StandardTable {
     StandardId id;
     std::array<std::string_view, 6> tags;  // by Envelope; empty where there is no such segment
@@ -50,6 +57,7 @@ struct StandardTable {
     bool trailerControlNumber;  // trailers repeat the control number of their header
     bool repetition;
     int fixedTagLength;  // of records without delimiters; -1 where delimiters end the tag
+    std::array<BinarySegment, 2> binarySegments = {};
 };
 
 // The table of an EDI standard; those of the XML and JSON forms lie beside their handlers.
@@ -128,6 +136,8 @@ public:
     bool HasTransactionHeader() const { return table_.transactionHeader; }
     bool HasTransactionTrailer() const { return table_.transactionTrailer; }
     int GetFixedTagLength() const { return table_.fixedTagLength; }
+    // The position, from 1, of the binary element in segments with this tag; 0 for none.
+    int BinaryElementOf(std::string_view tag) const;
 
     // --- Building envelope segments, for the writer and for what the data leaves out ---
     // Empties the text, or gives the UNA of EDIFACT.

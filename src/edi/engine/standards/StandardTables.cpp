@@ -20,6 +20,7 @@ constexpr StandardTable kX12{
     .trailerControlNumber = true,
     .repetition = true,
     .fixedTagLength = -1,
+    .binarySegments = {{{"BIN", 2}, {"BDS", 3}}},
 };
 
 constexpr StandardTable kEdifact{

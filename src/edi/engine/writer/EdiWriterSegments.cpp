@@ -60,8 +60,8 @@ std::string_view PlainValueAt(const EdiSegment& segment, int index) {
     return index < segment.ElementCount() && segment.GetPlainValue(index, value) ? value : "";
 }
 
-// Whatever else stands in ISA11 names none: readers take a code or a blank there as such, and before
-// version 00404 anything.
+// Whatever else stands in ISA11 names none: readers take a code or a blank there as such, and
+// before version 00404 anything.
 EdiDelimiters NamedByIsa(const EdiSegment& header, EdiDelimiters delimiters) {
     const auto separatorAt = [&header](int index) {
         const std::string_view value = PlainValueAt(header, index);
@@ -269,8 +269,8 @@ int EdiWriter::RenderSegment(const EdiSegment& segment, ByteString& out) {
                Standard().IsTag(Envelope::InterchangeHeader, segment.Tag())) {
         namedDelimiters_ = NamedByUnb(segment, set);
     }
-    const int code =
-        ::RenderSegment(segment, DelimitersInForce(), layout, includeEmptyElements_, out);
+    const int code = ::RenderSegment(segment, DelimitersInForce(), layout, includeEmptyElements_,
+                                     out, Standard().BinaryElementOf(segment.Tag()));
     // No setting would help then.
     return code == kNoRepeatDelimiter.code && !AllowsRepetition() ? ReportFailure(kNoRepetition)
                                                                   : code;
