@@ -265,7 +265,9 @@ void XsdGenerator::AddNode(const XsdNode& node, int indent, std::string& out) {
                   occurrence, node.isNillable ? "nillable=\"true\"" : ""});
         return;
     }
-    AddLines(out, indent, kNodeStart, {node.name, occurrence});
+    // Documents have a line end in it, also when rules leave out all that it holds.
+    AddLines(out, indent, kNodeStart,
+             {node.name, occurrence, node.Children().empty() ? " mixed=\"true\"" : ""});
     AddChildren(node, indent + 6, out);
     if (node.kind == XsdNode::Kind::Loop) {
         AddLines(out, indent, kLoopEnd);

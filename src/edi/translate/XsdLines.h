@@ -96,7 +96,7 @@ inline constexpr std::string_view kTransactionEnd = R"(  </xs:sequence>
 )";
 
 inline constexpr std::string_view kNodeStart = R"(<xs:element name="$"$>
-  <xs:complexType>
+  <xs:complexType$>
     <xs:sequence>
 )";
 inline constexpr std::string_view kLoopEnd = R"(    </xs:sequence>

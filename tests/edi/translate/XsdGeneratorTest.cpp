@@ -81,6 +81,7 @@ TEST(XsdGeneratorTest, DocumentsFitTheXsdOfTheirTranslator) {
         {StandardId::Edifact},
         {StandardId::Edifact, "Namespace=", "", false, "UNB+UNOC:4:1+S1:14:a:b+R1+20260709"},
         {StandardId::Edifact, "IncludeFooters=False", "NAD:Party", true},
+        {StandardId::Edifact, "UseXMLComments=0", "UNS01:"},  // its only element
     };
     for (const auto& c : kCases) {
         SCOPED_TRACE(testing::Message() << c.setting << " " << c.rule);
