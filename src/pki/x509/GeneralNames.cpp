@@ -37,13 +37,13 @@ int WriteString(std::string_view text, int number, DerWriter& writer) {
 }
 
 int WriteAddress(std::string_view text, int number, DerWriter& writer) {
-    const std::string bytes = platform::ParseIpAddress(text);
+    const std::string bytes = platform::ParseIpAddress(Trimmed(text));
     return bytes.empty() ? writer.Fail(kDerCannotEncode) : WriteString(bytes, number, writer);
 }
 
 int WriteOid(std::string_view text, int number, DerWriter& writer) {
-    return IsDottedOid(text) ? writer.DerAppendOid(text, DerTag::Context(number))
-                             : writer.Fail(kDerCannotEncode);
+    return IsDottedOid(Trimmed(text)) ? writer.DerAppendOid(Trimmed(text), DerTag::Context(number))
+                                      : writer.Fail(kDerCannotEncode);
 }
 
 int WriteDirectoryName(std::string_view text, int number, DerWriter& writer) {
@@ -69,9 +69,8 @@ constexpr NameKind kNameKinds[] = {
 };
 
 const NameKind* KindOfItem(std::string_view item) {
-    const auto* kind = std::find_if(
-        std::begin(kNameKinds), std::end(kNameKinds),
-        [&](const NameKind& k) { return EqualsNoCase(item.substr(0, k.prefix.size()), k.prefix); });
+    const auto* kind = std::find_if(std::begin(kNameKinds), std::end(kNameKinds),
+                                    [&](const NameKind& k) { return item.starts_with(k.prefix); });
     return kind == std::end(kNameKinds) ? nullptr : kind;
 }
 
@@ -142,7 +141,7 @@ int AppendSubjectAltNames(std::string_view text, DerWriter& writer) {
     while (!text.empty()) {
         const std::string_view item = TakeItem(text);
         if (const NameKind* kind = KindOfItem(item)) {
-            kind->write(Trimmed(item.substr(kind->prefix.size())), kind->number, writer);
+            kind->write(item.substr(kind->prefix.size()), kind->number, writer);
             hasName = true;
         }
     }

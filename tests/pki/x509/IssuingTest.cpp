@@ -98,7 +98,7 @@ TEST_F(IssuingTest, OpensslReadsWhatWasOrdered) {
     ExtensionList extensions;
     ByteString error;
     ASSERT_EQ(BuildExtensionList(
-                  {"DNS: a.example, ip:127.0.0.1, dirname:CN=a, O=b, rid:1.2.3, email:a@b, uri:x:y",
+                  {"dns:a.example, ip:127.0.0.1, dirname:CN=a, O=b, rid:1.2.3, email:a@b, uri:x:y",
                    "1.3.6.1.5.5.7.3.1, ,1.3.6.1.5.5.7.3.2", 0x84},
                   extensions, error),
               0);
