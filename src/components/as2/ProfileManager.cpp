@@ -195,13 +195,26 @@ constexpr PropertyRow kProperties[] = {
     Text<kUrl>(37, "Where messages to this partner are posted"),
 };
 
+constexpr MethodRow GetProfileProperty(int id) {
+    MethodRow row =
+        Method<&Manager::GetProperty>(id, "GetProfileProperty", {"name", "value"},
+                                      "Reads any field; a null pointer when the profile lacks it");
+    row.call = [](ObjectBase& engine, Value* values) {
+        const bool exists = static_cast<Manager&>(engine).HasField(values[0].text);
+        const int code = frame::CallMethod<&Manager::GetProperty>(engine, values);
+        values[1].text = exists ? values[1].text : nullptr;
+        return code;
+    };
+    return row;
+}
+
 constexpr MethodRow kMethods[] = {
     Method<&ObjectBase::ConfigText>(2, "Config", {"request", "reply"},
                                     "Answers nothing: there are no settings"),
     Method<&Manager::DeleteProfile>(
         3, "DeleteProfile", {"name"},
         "Deletes a partner with all its folders, or empties the own profile"),
-    Method<&Manager::GetProperty>(4, "GetProfileProperty", {"name", "value"}, "Reads any field"),
+    GetProfileProperty(4),
     Method<&Manager::GetProfileAggregate>(
         5, "GetProfileText", {"name", "text"},
         "Loads a profile and gives it as AS2Sender and AS2Receiver take it"),

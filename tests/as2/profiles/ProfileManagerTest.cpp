@@ -51,6 +51,8 @@ TEST_F(ProfileManagerTest, SavesAndLoadsPartners) {
     EXPECT_EQ(manager_.Text(ID(URL)), "http://h/?a=<1>&b");
     EXPECT_EQ(manager_.Text(ID(SSL_CERT_STORE_PASSWORD)), " blanks ");
     EXPECT_EQ(manager_.Number(ID(SIGNING_CERT_STORE_TYPE)), -1);
+    manager_.Call(ID(DO_GET_PROFILE_PROPERTY), "Email");  // empty fields are not saved
+    EXPECT_EQ(manager_.second, nullptr);
     EXPECT_EQ(Result(ID(DO_LOAD_PROFILE), ".."),
               "606 No such partner. [..] Directory expected [" + folder_.At("data/.%2E]"));
 
