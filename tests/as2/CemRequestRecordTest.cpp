@@ -24,7 +24,7 @@ TEST(CemRequestRecordTest, WritesAResponseAndReadsItBack) {
     CemRequestRecord record;
     record.name = ByteString("A & B");
     record.requestId = ByteString("\"1\"");
-    record.messageOriginated = ByteString("2020-01-02T03:04:05");
+    record.messageOriginated = ByteString("1999-01-02T03:04:05");
     ASSERT_EQ(record.SetCount(1), 0);
     record.SetAccepted(0, false);
     record.At(0).rejectionReason = ByteString("<old>");
@@ -32,6 +32,8 @@ TEST(CemRequestRecordTest, WritesAResponseAndReadsItBack) {
     EXPECT_EQ(record.PrepareEntries(CemKind::Response), 620);
     ASSERT_EQ(SerialHexToDecimal("80", record.At(0).serialNumber), 0);
     EXPECT_EQ(record.PrepareEntries(CemKind::Response), 0);
+    EXPECT_FALSE(record.GetMessageOriginated().StartsWith("1999"));
+    record.messageOriginated = ByteString("2020-01-02T03:04:05");
     const std::string xml = record.WriteResponseXml();
     EXPECT_EQ(xml.substr(xml.find("   requestId")),
               "   requestId=\"&quot;1&quot;\">\r\n"

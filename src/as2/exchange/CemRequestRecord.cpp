@@ -45,6 +45,7 @@ const ByteString& CemRequestRecord::GetMessageOriginated() {
 }
 
 int CemRequestRecord::PrepareEntries(CemKind kind) {
+    messageOriginated.Clear();  // that of the last message
     for (int index = 0; index < Count(); ++index) {
         if (!(kind == CemKind::Request ? At(index).Prepare(normalizesIssuer)
                                        : At(index).PrepareResponse(normalizesIssuer))) {

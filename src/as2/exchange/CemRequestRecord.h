@@ -24,7 +24,8 @@ public:
     const ByteString& GetMessageOriginated();
 
     // --- Sending. ---
-    // Completes the entries from their stores; 620 for one that names no certificate.
+    // Starts a message: completes the entries from their stores; 620 for one that names no
+    // certificate.
     [[nodiscard]] int PrepareEntries(CemKind kind);
     std::string WriteRequestXml();
     std::string WriteResponseXml();
