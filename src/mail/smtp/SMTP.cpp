@@ -165,9 +165,19 @@ int SMTP::SendOnSession(std::string_view verb) {
 }
 
 int SMTP::Ask(std::string_view verb) {
+    AddressList asked;
+    asked.japanese = message_.IsJapanese();
+    for (const MailAddress& recipient : message_.recipients) {
+        // A mailing list or a user may go by a mere word, which passes for a display name.
+        const bool isWord = recipient.address.IsEmpty();
+        RETURN_IF_ERROR(recipient.kind != kRecipientTo
+                            ? 0
+                            : asked.Add((isWord ? recipient.name : recipient.address).View(),
+                                        isWord ? "" : recipient.name.View(), {}, kRecipientTo));
+    }
     ByteString folded;
     ByteString addresses;
-    RETURN_IF_ERROR(message_.recipients.FormatHeader(kRecipientTo, folded));
+    RETURN_IF_ERROR(asked.FormatHeader(kRecipientTo, folded));
     RETURN_IF_ERROR(AppendUnfolded(addresses, folded.View()));
     RETURN_IF_ERROR(OpenSession());
     expanding_ = verb == "EXPN";
