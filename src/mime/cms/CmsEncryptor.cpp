@@ -6,6 +6,7 @@
 #include "mime/cms/CmsErrors.h"
 #include "mime/cms/CmsLog.h"
 #include "mime/cms/CmsOids.h"
+#include "mime/cms/MicAlgorithm.h"
 
 namespace {
 
@@ -111,12 +112,19 @@ int CmsEncryptor::EncryptKey(const X509Certificate& certificate, std::string_vie
     return 0;
 }
 
-int CmsEncryptor::ChooseOaep(KeyTransRecipientInfo& recipient) const {
-    const std::string_view hash = options_.oaepHash.empty() ? "sha1" : options_.oaepHash;
-    const std::string_view maskHash = options_.oaepMaskHash.empty() ? hash : options_.oaepMaskHash;
+int CmsEncryptor::ChooseOaep(KeyTransRecipientInfo& recipient) {
+    const std::string_view hash =
+        AlgorithmNameToOid(options_.oaepHash.empty() ? "sha1" : options_.oaepHash);
+    const std::string_view maskHash =
+        options_.oaepMaskHash.empty() ? hash : AlgorithmNameToOid(options_.oaepMaskHash);
+    // Others can be computed too, but not named in the message: nobody could decrypt it.
+    if (MicAlgorithmFromOid(hash) == MicAlgorithm::None ||
+        MicAlgorithmFromOid(maskHash) == MicAlgorithm::None) {
+        return ReportFailure(kCannotEncrypt);
+    }
     LogText(options_.log, 2, {options_.oaepParams}, kCategory);
     RETURN_IF_ERROR(recipient.keyEncryptionAlgorithm.oid.Assign(Oid::kRsaesOaep));
-    RETURN_IF_ERROR(recipient.oaepHashAlgorithm.oid.Assign(AlgorithmNameToOid(hash)));
-    RETURN_IF_ERROR(recipient.oaepMaskHashAlgorithm.oid.Assign(AlgorithmNameToOid(maskHash)));
+    RETURN_IF_ERROR(recipient.oaepHashAlgorithm.oid.Assign(hash));
+    RETURN_IF_ERROR(recipient.oaepMaskHashAlgorithm.oid.Assign(maskHash));
     return recipient.oaepLabel.AppendHexDecoded(options_.oaepParams);
 }

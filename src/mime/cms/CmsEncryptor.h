@@ -32,7 +32,7 @@ private:
     int ReportUnknownAlgorithm();
     int EncryptKey(const X509Certificate& certificate, std::string_view key,
                    KeyTransRecipientInfo& recipient);
-    int ChooseOaep(KeyTransRecipientInfo& recipient) const;
+    int ChooseOaep(KeyTransRecipientInfo& recipient);
 
     EncryptionOptions options_;
 };

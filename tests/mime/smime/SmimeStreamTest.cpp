@@ -260,6 +260,8 @@ TEST(SmimeStreamTest, WhatCannotWorkFailsBeforeTheFirstByte) {
          "Unknown crypto"},
         {"alice", "bob", [](Sender& s) { s.useOaep = true, s.oaepHash = ByteString("x"); }, 220,
          "Unable"},
+        {"alice", "bob", [](Sender& s) { s.useOaep = true, s.oaepMaskHash = ByteString("md4"); },
+         220, "Unable"},
     };
     for (const auto& c : kCases) {
         SCOPED_TRACE(c.text);
