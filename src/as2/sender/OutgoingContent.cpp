@@ -45,6 +45,9 @@ int CheckAttachment(const OutgoingAttachment& attachment, ObjectBase& owner) {
 }
 
 int AddAttachmentPart(MimeMessage& message, const OutgoingAttachment& attachment) {
+    if (attachment.data.IsEmpty() && attachment.file.IsEmpty() && attachment.name.IsEmpty()) {
+        return message.ReportFailure(kPartFileNotFound);  // nobody has filled it
+    }
     const int index = message.PartCount();
     RETURN_IF_ERROR(message.SetPartCount(index + 1));
     if (attachment.data.IsEmpty() && !attachment.file.IsEmpty()) {

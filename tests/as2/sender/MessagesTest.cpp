@@ -97,6 +97,8 @@ TEST_F(MessagesTest, SendsFilesAndAttachments) {
 
         sender.Set(SENDER(ATTACHMENT_FILE), folder_.At("none"), 0);
         EXPECT_EQ(sender.Post(), "283 File not found: " + folder_.At("none"));
+        sender.Set(SENDER(ATTACHMENT_FILE), "", 0);  // nobody has filled it
+        EXPECT_EQ(sender.Post(), "283 File not found: ");
         // The next message is no multipart.
         sender.SetNumber(SENDER(ATTACHMENT_COUNT), 0);
         ASSERT_EQ(sender.Post(), "0");
