@@ -27,6 +27,11 @@ constexpr std::pair<std::string_view, std::string_view> kBreaks[] = {
     {"DD", "\r\n  "},  {"UL", "\r\n"}, {"OL", "\r\n"},   {"TR", "\r\n"},
     {"DIV", "\r\n"},   {"TD", "  "},   {"TH", "  "}};
 
+// Its text is none that anybody reads.
+bool HoldsCode(std::string_view element) {
+    return EqualsNoCase(element, "STYLE") || EqualsNoCase(element, "SCRIPT");
+}
+
 std::string_view BreakBehind(std::string_view element) {
     for (const auto& [name, text] : kBreaks) {
         if (EqualsNoCase(element, name)) {
@@ -144,7 +149,7 @@ std::string HtmlRewriter::DecodeReferences(std::string_view text) const {
 int HtmlRewriter::OnText(std::string_view text) {
     RETURN_IF_ERROR(content_.html.Append(text));
     ByteString& plain = content_.plainText;
-    while (!text.empty()) {
+    while (!text.empty() && !inCode_) {
         const std::size_t length = inPre_ ? text.npos : text.find_first_of(" \t\r\n");
         const std::string_view word = text.substr(0, length);
         RETURN_IF_ERROR(word.empty() ? AppendPlainBlank() : plain.Append(DecodeReferences(word)));
@@ -160,7 +165,7 @@ int HtmlRewriter::AppendPlainBlank() {
 
 int HtmlRewriter::OnIgnorableWhitespace(std::string_view text) {
     RETURN_IF_ERROR(content_.html.Append(text));
-    return content_.plainText.IsEmpty() ? 0 : AppendPlainBlank();
+    return content_.plainText.IsEmpty() || inCode_ ? 0 : AppendPlainBlank();
 }
 
 // --- Markup that is copied ---
@@ -190,18 +195,20 @@ int HtmlRewriter::OnError(int code, std::string_view text) {
 
 int HtmlRewriter::OnEndElement(const XmlName& name, bool empty) {
     inPre_ = inPre_ && !EqualsNoCase(name.qualified, "PRE");
+    inCode_ = inCode_ && !HoldsCode(name.qualified);
     return empty ? 0 : content_.html.AppendAll({"</", name.qualified, ">"});
 }
 
 int HtmlRewriter::OnStartElement(const XmlName& name, bool empty) {
     inPre_ = inPre_ || EqualsNoCase(name.qualified, "PRE");
+    inCode_ = inCode_ || HoldsCode(name.qualified);
     RETURN_IF_ERROR(content_.html.AppendAll({"<", name.qualified}));
     for (int index = 0; index < parser_.GetAttributeCount(); ++index) {
         RETURN_IF_ERROR(WriteAttribute(name.qualified, ViewOf(parser_.GetAttributeName(index)),
                                        ViewOf(parser_.GetAttributeValue(index))));
     }
     RETURN_IF_ERROR(content_.html.Append(empty ? "/>" : ">"));
-    return content_.plainText.Append(BreakBehind(name.qualified));
+    return content_.plainText.Append(inCode_ ? "" : BreakBehind(name.qualified));
 }
 
 HtmlRewriter::Reference HtmlRewriter::ReferenceOf(std::string_view element,

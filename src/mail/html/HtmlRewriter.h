@@ -78,6 +78,7 @@ private:
     HtmlContent& content_;
     XmlParser parser_;
     bool inPre_ = false;
+    bool inCode_ = false;
     std::string baseHref_;
     std::vector<Warning> warnings_;
 };

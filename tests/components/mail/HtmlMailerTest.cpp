@@ -12,6 +12,7 @@ TEST(HtmlMailerTest, RewritesReferencesAndDerivesTheText) {
         {"a  &AMP;\n b<br/>&#60;&#228;&copy;", "a  &amp;\n b<br/>&#60;&#228;&copy;",
          "a & b\r\n<ä&copy;"},
         {"<!-- a -- b --><h1>x</h1><pre>1  2</pre><li>y", "", "\r\nx1  2\r\n  y"},
+        {"<style>p { }</style><b>x</b> <Script>'<br>' + 1</SCRIPT>y", "", "x y"},
         {"<a title='\"' href=\"?a&lt=1\" x xml:lang=\"en\">t</a>", "", "t"},
         {"<IMG src=a.png><img src='http://h/b.png'>",
          "<IMG src=\"cid:a46png\"><img src=\"http://h/b.png\">", ""},
