@@ -48,8 +48,8 @@ void RequestHeaderList::ParseHeaderBlock(std::string_view block) {
 void RequestHeaderList::AddLine(std::string_view line) {
     const std::size_t colon = FindColonOutsideQuotes(line);
     if (colon != std::string_view::npos) {
-        const std::size_t value = std::min(line.find_first_not_of(" \t", colon + 1), line.size());
-        headers_.push_back({OneLine(line.substr(0, colon)), OneLine(line.substr(value))});
+        headers_.push_back(
+            {OneLine(line.substr(0, colon)), OneLine(Trimmed(line.substr(colon + 1)))});
     }
 }
 

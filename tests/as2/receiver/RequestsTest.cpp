@@ -28,7 +28,7 @@ TEST(RequestsTest, TheFieldsComeFromTheHeaders) {
     ReceiverHost receiver;
     receiver.SetBytes(
         RECEIVER(REQUEST),
-        "POST /as2 HTTP/1.1\r\nas2-from: \"A \\\"B\\\"\"\r\nAS2-To:\tu\\s\r\n"
+        "POST /as2 HTTP/1.1\r\nas2-from: \"A \\\"B\\\"\"\r\nAS2-To:\tu\\s \t\r\n"
         "AS2-Version: 1.1\r\nMessage-Id: <1@a>\r\nDisposition-Notification-To: a@b\r\n"
         "Receipt-Delivery-Option: http://a/B\r\n"
         "Disposition-Notification-Options: signed-receipt-protocol=optional, "
