@@ -12,6 +12,8 @@ namespace {
 constexpr int kDashCount = 5;
 constexpr int kLineLength = 64;
 constexpr std::string_view kLineEnd = "\r\n";
+// Some editors put it in front of a text.
+constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
 constexpr std::size_t kNowhere = std::string_view::npos;
 
 int AppendArmourLine(std::string_view word, std::string_view tag, int dashCount, ByteString& out) {
@@ -190,7 +192,8 @@ int ParsePemBlocks(std::string_view text, std::deque<PemBlock>& blocks, ByteStri
     blocks.clear();
     errorText.Clear();
     for (PemScanner scanner(text); !scanner.AtEnd();) {
-        const std::string_view line = scanner.TakeLine();
+        std::string_view line = scanner.TakeLine();
+        line.remove_prefix(line.starts_with(kByteOrderMark) ? kByteOrderMark.size() : 0);
         if (line.starts_with("----") && line.ends_with("----") &&
             ReadBlock(scanner, line, blocks.emplace_back(), errorText) != 0) {
             blocks.pop_back();

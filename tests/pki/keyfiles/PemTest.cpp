@@ -45,6 +45,7 @@ TEST(PemTest, ReadsBlocksUpToTheFirstMalformedOne) {
         {"---- BEGIN A ----\nC: x\\\nabcd\nYWJj\n---- END A ----", "A|C: x\\\r\nabcd|abc;"},
         {"-----BEGIN A-----\nB: 1\nC: 2\n\nYWJj\n-----END A-----", "A|B: 1\r\nC: 2|abc;"},
         {"-----BEGIN A-----\nYWJj\n-----END A-----\n-----BEGIN B-----\nYWJj\n", "A||abc;"},
+        {"\xEF\xBB\xBF-----BEGIN A-----\nYWJj\n-----END A-----", "A||abc;"},
         {"-----BEGIN A-----\n-----END A-----", "Invalid PEM line: -----END A-----"},
         {"---BEGIN A---\nYWJj\n---END A---", ""},
         {"-----BEGIN A----\nYWJj\n-----END A-----", "Invalid begin: -----BEGIN A----"},
