@@ -77,6 +77,9 @@ int FTP::Prepare(const OperationRow& row, const Request& request) {
     ClearInterruptRequest();
     data_.ClearInterruptRequest();
     StartTimeoutClock();
+    if (IsSocketOpen()) {
+        DrainEvents();  // the server may have closed it meanwhile
+    }
     if ((row.traits & OperationRow::kWithoutSession) == 0) {
         RETURN_IF_ERROR(IsConnected() ? 0 : Logon(request));
         canAbort_ = true;

@@ -84,6 +84,9 @@ int MailClient::RunAction(const std::function<int()>& work) {
     ReportFailure(0, "");
     ClearInterruptRequest();
     StartTimeoutClock();
+    if (IsSocketOpen()) {
+        DrainEvents();  // the server may have closed it meanwhile
+    }
     int code = 0;
     try {
         code = work();

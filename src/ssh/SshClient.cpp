@@ -56,7 +56,14 @@ int SshClient::CloseAfterFailure(int code) {
     return ReportFailure(code, text);
 }
 
+void SshClient::NoticeClose() {
+    if (IsSocketOpen() && CanWait() && !IsBusy()) {
+        DrainEvents();
+    }
+}
+
 int SshClient::Logon() {
+    NoticeClose();
     if (IsConnected()) {
         return ReportFailure(kAlreadyConnected);
     }

@@ -58,6 +58,8 @@ protected:
     // The whole way from no socket to a connection that serves the derived class.
     [[nodiscard]] virtual int Connect();
     virtual bool IsBusy() const { return isConnecting_; }
+    // By the server, while the host was away.
+    void NoticeClose();
     // After a failed Connect: closes, and keeps the failure's text.
     int CloseAfterFailure(int code);
     int Dispatch(std::string_view payload) override;

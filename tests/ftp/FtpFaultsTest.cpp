@@ -74,6 +74,14 @@ TEST_F(FtpFaultsTest, LocalFailuresAreTheResult) {
     EXPECT_EQ(ftp.Text(FTP_ID(LAST_REPLY)) + " " + ftp.errors, "226 4 bytes 7 4 7 8 ");
 }
 
+TEST_F(FtpFaultsTest, AnIdleSessionThatTheServerClosedIsOpenedAnew) {
+    FtpHost ftp(server_.Port());
+    ASSERT_EQ(ftp.Download("whole"), "0");
+    server_.Stop();
+    ASSERT_TRUE(server_.Start(ScriptedFtpServer()));
+    EXPECT_EQ(ftp.Download("whole"), "0");
+}
+
 TEST_F(FtpFaultsTest, AnUploadNeedsEveryByteTaken) {
     FtpHost ftp(server_.Port());
     EXPECT_TRUE(ftp.Upload("closed", Payload(2 * kBeyondBuffers)).starts_with("1005"));

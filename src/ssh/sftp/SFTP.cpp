@@ -33,6 +33,7 @@ int SFTP::FireError(int code, const char* text) {
 // --- Operations ---
 
 int SFTP::RunOperation(Operation operation, const std::function<int()>& work) {
+    NoticeClose();
     if (!IsIdle() || !CanWait()) {
         return ReportFailure(kSshBusy);
     }

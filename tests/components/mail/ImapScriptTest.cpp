@@ -136,6 +136,16 @@ TEST(ImapScriptTest, TheGreetingDecidesOnTheLogin) {
     EXPECT_EQ(known.Try(IMAP_(DO_START_IDLE)), "311 The IMAP server doesn't support IDLE command.");
 }
 
+TEST(ImapScriptTest, AnIdleSessionThatTheServerClosedIsOpenedAnew) {
+    ImapHost imap;
+    {
+        const Dialogue server = Dialogue::Imap({{"NOOP", "$ OK\r\n<close>"}});
+        imap.SetNumber(IMAP_(MAIL_PORT), server.Port());
+        ASSERT_EQ(imap.Try(IMAP_(DO_NOOP)), "0");
+    }
+    EXPECT_EQ(imap.Call(IMAP_(DO_NOOP)), 10061);  // refused, so it has tried
+}
+
 TEST(ImapScriptTest, AMoveDeletesOnlyWhatWasCopied) {
     const Dialogue server =
         Dialogue::Imap({{"COPY 2", "* 1 EXPUNGE\r\n$ OK [COPYUID 1 20 5] done\r\n"},

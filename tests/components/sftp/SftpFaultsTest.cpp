@@ -62,6 +62,19 @@ TEST_F(SftpFaultsTest, ALateAnswerIsNotTakenForTheNext) {
     host.ExpectRoundTrip(10);
 }
 
+TEST_F(SftpFaultsTest, AnIdleSessionThatTheServerClosedIsOpenedAnew) {
+    SftpHost host(server_);
+    for (const bool byHand : {false, true}) {
+        host.ExpectRoundTrip(10);
+        server_.Stop();
+        ASSERT_TRUE(StartPythonSsh(server_, "handmade_server"));
+        if (byHand) {
+            ASSERT_OK(host, CallWith(SFTP_DO(SSH_LOGON), "127.0.0.1", server_.Port()));
+        }
+        host.ExpectRoundTrip(10);
+    }
+}
+
 TEST_F(SftpFaultsTest, TheLocalSideMayFail) {
     SftpHost host(server_);
     server_.Folder().Put("file", Noise(100000));
