@@ -65,10 +65,11 @@ TEST(PyGrammarReaderTest, RecordsGiveElements) {
 TEST(PyGrammarReaderTest, SkipsAllOtherStatements) {
     const LoadedSchema schema = LoadGrammar(
         "# The buyer's order; from records000000 import recorddefs\n"
+        "\"\"\"The buyer's order,\nfrom records000000 import recorddefs\"\"\"\n"
         "from config import *\n"
         "syntax = {'charset': '', 'merge': False}\n" +
             std::string(kImport) +
-            "structure = [  # isn't long\n{ID:'ST',MIN:1,MAX:1}, # the end\n]\nnextmessage = (",
+            "structure = [  # isn't long\n{ID:\"ST\",MIN:1,MAX:1}, # the end\n]\nnextmessage = (",
         std::string("from config import *\nversion = ''\n") + kRecords);
     ASSERT_EQ(schema.code, 0) << schema.error;
     EXPECT_EQ(DescribeNodes(*schema.sets[0]), "ST[1,1]");

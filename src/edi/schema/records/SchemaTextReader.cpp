@@ -71,8 +71,9 @@ int SchemaTextReader::NextToken(std::string& token) {
     if (first == kNone) {
         return 0;
     }
-    if (first == '\'') {
-        return ReadQuoted(token);
+    // Texts with apostrophes, as the description of a file, stand in the other quotes.
+    if (first == '\'' || first == '"') {
+        return ReadQuoted(first, token);
     }
     token.push_back(static_cast<char>(first));
     while (IsWordByte(first) && IsWordByte(Peek())) {
@@ -81,8 +82,8 @@ int SchemaTextReader::NextToken(std::string& token) {
     return 0;
 }
 
-int SchemaTextReader::ReadQuoted(std::string& token) {
-    for (int byte = Get(); byte != '\''; byte = Get()) {
+int SchemaTextReader::ReadQuoted(int quote, std::string& token) {
+    for (int byte = Get(); byte != quote; byte = Get()) {
         if (byte == kNone) {
             return ReportPrematureEnd("quoted string");
         }

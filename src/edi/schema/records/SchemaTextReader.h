@@ -40,7 +40,7 @@ public:
 private:
     int ReadByte();
     void SkipBlanksAndComments();
-    [[nodiscard]] int ReadQuoted(std::string& token);
+    [[nodiscard]] int ReadQuoted(int quote, std::string& token);
     int ReportPrematureEnd(std::string_view what);
 
     CodecFileStream stream_;
