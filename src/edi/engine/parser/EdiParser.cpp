@@ -219,8 +219,9 @@ int EdiParser::FinishScanned(EdiSegmentScanner::Step step) {
     using Step = EdiSegmentScanner::Step;
     const bool dropsLine = step == Step::BareTagRead && DropsBareTag();
     if (step == Step::More || dropsLine) {
-        if (dropsLine) {
-            raw_.clear();  // it waits for nothing
+        // A whole line waits for nothing. One without its end may be cut off, and stays pending.
+        if (dropsLine && (raw_.back() == '\r' || raw_.back() == '\n')) {
+            raw_.clear();
         }
         scanner_.Reset();
         atSegmentStart_ = true;
