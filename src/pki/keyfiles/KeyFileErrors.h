@@ -11,6 +11,8 @@ inline constexpr int kKeyFileOtherForm = 1424;  // not this format, or a key tha
 
 inline constexpr Failure kStoreNotRecognised{kKeyFileRefused,
                                              "The certificate store could not be opened (0x2)."};
+inline constexpr Failure kStoreFileUnreadable{kKeyFileRefused,
+                                              "The certificate store could not be opened (0x5)."};
 inline constexpr Failure kWrongStorePassword{
     kKeyFileRefused, "The certificate store could not be opened (Wrong password)."};
 inline constexpr Failure kWrongPuttyPassword{

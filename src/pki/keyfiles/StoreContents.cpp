@@ -11,7 +11,7 @@ constexpr std::size_t kFileNameLimit = 1024;
 
 bool NamesStoreFile(std::string_view text) {
     return !text.empty() && text.size() < kFileNameLimit && text.find('\0') == text.npos &&
-           FileExistsByName(text);
+           PathExists(text);
 }
 
 int StoreContents::TakeContent(const StoreInput& input, ByteString* trace) {
@@ -26,7 +26,11 @@ int StoreContents::TakeContent(const StoreInput& input, ByteString* trace) {
 int StoreContents::Recognise(const StoreInput& input, ByteString& message, ByteString* trace) {
     Clear();
     message.Clear();
-    RETURN_IF_ERROR(TakeContent(input, trace));
+    if (const int code = TakeContent(input, trace); code != 0) {
+        RETURN_IF_ERROR(code == kOutOfMemory.code ? code : 0);
+        RETURN_IF_ERROR(message.AssignStr(kStoreFileUnreadable.text));
+        return kStoreFileUnreadable.code;
+    }
     StoreRecogniser recogniser(KeyFilePassword(input.password, input.iterationLimit), message,
                                trace);
     RETURN_IF_ERROR(recogniser.Recognise(content_.View()));

@@ -37,7 +37,7 @@ enum class StoreType : int {
 };
 
 // The texts are borrowed, and must not lie in the contents that they are loaded into.
-// Whether the text has less than 1024 bytes, and is the name of a file that can be read.
+// Whether the text has less than 1024 bytes, and is the name of something that exists.
 bool NamesStoreFile(std::string_view text);
 
 struct StoreInput {

@@ -1,5 +1,8 @@
 #include "pki/keyfiles/StoreContents.h"
 
+#include <sys/stat.h>
+
+#include "TempFolder.h"
 #include "pki/Hex.h"
 #include "pki/keyfiles/KeyFixtures.h"
 #include "pki/keyfiles/ssh/SshPublicKey.h"
@@ -218,6 +221,12 @@ TEST(StoreContentsTest, OpensAFileOnlyWhereTheInputMayNameOne) {
     ExpectRefused(Opened(path + std::string(1, '\0'), "", true), kNothingRead);
     EXPECT_EQ(Opened(std::string(1023 - path.size(), '/') + path, "", true).code, 0);
     EXPECT_EQ(Opened(std::string(1024 - path.size(), '/') + path, "", true).code, 271);
+
+    // A socket stands for what this user may not read.
+    const TempFolder folder;
+    ASSERT_EQ(mknod(folder.At("key").c_str(), S_IFSOCK | 0600, 0), 0);
+    ExpectRefused(Opened(folder.At("key"), "", true),
+                  "The certificate store could not be opened (0x5).");
 }
 
 TEST(StoreContentsTest, SeeksNoTextInsideDer) {
