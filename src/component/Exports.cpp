@@ -1,5 +1,9 @@
 #include "component/Exports.h"
 
+void frame::ReportOutOfMemory(ComponentInstance& instance) {
+    instance.Engine().ReportFailure(kOutOfMemory);
+}
+
 void* frame::Create(const ComponentType& type, QuorvelEDI_Callback callback,
                     void* callbackParameter, int flags) {
     try {

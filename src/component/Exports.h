@@ -12,6 +12,9 @@
 
 namespace frame {
 
+// Makes it the last error, which needs no memory.
+void ReportOutOfMemory(ComponentInstance& instance);
+
 // Runs a call on an instance. Nothing may throw into the host: memory that runs out becomes the
 // call's own way to say so.
 template <class Result, class Call>
@@ -30,6 +33,7 @@ Result OnInstance(void* handle, Result withoutInstance, Result withoutMemory, Ca
     try {
         return call(*instance);
     } catch (const std::bad_alloc&) {
+        ReportOutOfMemory(*instance);
         return withoutMemory;
     }
 }

@@ -1,5 +1,7 @@
 #include "mail/html/MultipartMailer.h"
 
+#include <new>
+
 #include "mime/headers/HeaderFolding.h"
 #include "runtime/SettingTable.h"
 #include "runtime/codec/Escapes.h"
@@ -76,8 +78,12 @@ int MultipartMailer::RunWithBody(bool queues, const std::function<int()>& send) 
 
 void MultipartMailer::CleanUp() {
     if (!tempFile_.IsEmpty()) {
-        (void)DeleteFileByName(tempFile_.View(),
-                               GetCodePage());  // the send's result is the one to tell
+        try {
+            // The send's result is the one to tell.
+            (void)DeleteFileByName(tempFile_.View(), GetCodePage());
+        } catch (const std::bad_alloc&) {
+            // A destructor calls this. The file stays.
+        }
     }
     for (ByteString* text : {&tempFile_, &attachedFile_, &preamble_, &message_.body}) {
         text->Clear();
