@@ -252,8 +252,8 @@ const SettingTable& ProtocolClient::GetSettingTable() const {
             "True, as it starts: a stream of the host is closed after its transfer"),
         FieldSetting<kProtocol, &Protocol::connectionTimeoutSeconds>(
             "ConnectionTimeout", "0", "Seconds that a connect may take; 0 leaves that to Timeout"),
-        FlagSetting<kProtocol, &Protocol::maskSensitive>("MaskSensitive", "0",
-                                                         "Masks passwords in logs"),
+        FlagSetting<kProtocol, &Protocol::maskSensitive>(
+            "MaskSensitive", "0", "Only stored: passwords are masked anyway"),
         FieldSetting<&ProtocolClient::transferText_>("TransferText", kReadOnly,
                                                      "The text of the last transfer"),
         FlagSetting<kProtocol, &Protocol::useExtendedDst>(

@@ -116,7 +116,7 @@ const SettingTable& AS2Receiver::GetSettingTable() const {
                                                        "Refuses requests for any other name"),
         FieldSetting<kOptions, &Options::requiredSignatureAlgorithms>(
             "RequiredSignatureAlgorithms", "",
-            "The digests that a signature may have, between commas"),
+            "The digests that a detached signature may have, between commas; others are refused"),
         FlagSetting<kOptions, &Options::requireEncrypt>("RequireEncrypt", "0",
                                                         "Refuses what is not encrypted"),
         FlagSetting<kOptions, &Options::requireOaep>("RequireOAEP", "0",

@@ -76,7 +76,8 @@ const SettingTable& TcpDaemon::GetSettingTable() const {
             "Linger", "1", "0 closes connections with a reset, and drops what is unsent"),
         FunctionSetting<&T::ConfigLogPackets>(
             "LogSSLPackets", "0", "The internal engine reports its records as SSLStatus events"),
-        FunctionSetting<&T::ConfigMaskSensitive>("MaskSensitive", "0", "Masks passwords in logs"),
+        FunctionSetting<&T::ConfigMaskSensitive>("MaskSensitive", "0",
+                                                 "Only stored: passwords are masked anyway"),
         FunctionSetting<&T::ConfigMaxConnections>(
             "MaxConnections", "1000",
             "Most connections at a time, up to 100000; fixed once Listening has been set"),
