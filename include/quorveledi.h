@@ -119,6 +119,7 @@ QUORVELEDI_EXPORT int QuorvelEDI_Stream(QuorvelEDI_StreamObject* stream, int ope
  * Set    takes a text, bytes with their length, an integer, or a pointer to a 64-bit value.
  * Do     runs a method; its results replace the entries that follow its arguments, so the arrays
  *        have room for both.
+ *        Do ignores a method that the component lacks, and answers 0. Set answers -1 there.
  * CheckIndex answers 280 for an index outside an indexed property.
  */
 #define QUORVELEDI_COMPONENT(name)                                                                 \
