@@ -45,7 +45,8 @@ SshChannelPtr SshTransport::AddChannel(std::string_view type) {
     channel->localNumber = nextChannelNumber_++;
     channel->id = std::to_string(channel->localNumber);
     channel->localWindow = settings_.maxWindowSize;
-    channel->localMaxPacket = settings_.maxPacketSize;
+    // With 0 a server may send empty packets for ever.
+    channel->localMaxPacket = std::max(settings_.maxPacketSize, 1U);
     return channels_.emplace_back(channel);
 }
 

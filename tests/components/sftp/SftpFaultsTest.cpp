@@ -195,4 +195,11 @@ TEST(SftpReconnectionTest, BringsAWorkingSessionThroughAProxy) {
     EXPECT_FALSE(host.IsConnected());
 }
 
+TEST(SftpPacketSizeTest, ZeroLetsNoServerSendEmptyPacketsForEver) {
+    peers::Server server;
+    ASSERT_TRUE(StartPythonSsh(server, "asyncssh_server"));
+    SftpHost host(server, {"MaxPacketSize=0"});
+    host.ExpectRoundTrip(1000);
+}
+
 }  // namespace
