@@ -8,16 +8,14 @@
 #include "mime/headers/HeaderParameters.h"
 #include "runtime/codec/Escapes.h"
 #include "runtime/text/GuidText.h"
+#include "runtime/text/Quoting.h"
 #include "runtime/text/TextHelpers.h"
 
 int AppendHeaderValueQuoted(std::string_view value, ByteString& out) {
     if (value.find_first_of(" \\\"") == value.npos) {
         return out.Append(value);
     }
-    ByteString escaped(value);
-    RETURN_IF_ERROR(escaped.ReplaceAll("\\", "\\\\"));
-    RETURN_IF_ERROR(escaped.ReplaceAll("\"", "\\\""));
-    return out.AppendAll({"\"", escaped.View(), "\""});
+    return out.AppendAll({"\"", EscapeQuotes(value), "\""});
 }
 
 int UnquoteHeaderValue(std::string_view value, ByteString& out) {

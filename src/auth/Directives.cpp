@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "runtime/text/Quoting.h"
 #include "runtime/text/TextHelpers.h"
 
 bool DirectiveReader::Next(std::string_view& name, std::string& value) {
@@ -47,12 +48,5 @@ std::string SaslGetDirective(std::string_view text, std::string_view name) {
 }
 
 std::string QuoteDirective(std::string_view value) {
-    std::string quoted = "\"";
-    for (const char c : value) {
-        if (c == '"' || c == '\\') {
-            quoted += '\\';
-        }
-        quoted += c;
-    }
-    return quoted + '"';
+    return '"' + EscapeQuotes(value) + '"';
 }

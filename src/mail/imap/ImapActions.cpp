@@ -1,5 +1,6 @@
 // The commands on mailboxes and on sets of messages.
 #include "mail/imap/IMAP.h"
+#include "runtime/text/Quoting.h"
 #include "runtime/text/TextHelpers.h"
 
 namespace {
@@ -88,7 +89,7 @@ int IMAP::QuoteMailboxName(std::string_view name, std::string& quoted) {
     if (HasLineBreak(name)) {
         return ReportLineBreak();
     }
-    quoted = QuoteImapString(EncodeMailboxName(name), true);
+    quoted = QuoteImapString(EncodeMailboxName(name));
     return 0;
 }
 
@@ -180,8 +181,8 @@ int IMAP::SortMessageSet(bool holdsUids) {
     }
     // A bare set means sequence numbers, in UID SORT too.
     const std::string uid = holdsUids ? "UID " : "";
-    return SendSearch(uid + "SORT (" + EscapeImapString(sortCriteria.View()) + ") UTF-8 " + uid +
-                      EscapeImapString(messageSet_));
+    return SendSearch(uid + "SORT (" + EscapeQuotes(sortCriteria.View()) + ") UTF-8 " + uid +
+                      EscapeQuotes(messageSet_));
 }
 
 // The result replaces the message set.
@@ -260,8 +261,8 @@ int IMAP::Search(std::string_view criteria) {
     RETURN_IF_ERROR(CheckSelected());
     const std::string uid = ReturnsUids() ? "UID " : "";
     if (options_.sortsInOneStep && !sortCriteria.IsEmpty()) {
-        RETURN_IF_ERROR(SendSearch(uid + "SORT (" + EscapeImapString(sortCriteria.View()) +
-                                   ") UTF-8 " + std::string(criteria)));
+        RETURN_IF_ERROR(SendSearch(uid + "SORT (" + EscapeQuotes(sortCriteria.View()) + ") UTF-8 " +
+                                   std::string(criteria)));
     } else {
         RETURN_IF_ERROR(SendSearch(uid + "SEARCH " + std::string(criteria)));
         RETURN_IF_ERROR(SortMessageSet(ReturnsUids()));
@@ -279,7 +280,7 @@ int IMAP::ListFound(std::string_view set) {
         message_.parts = std::move(parts);
     }
     const std::string fetch = ReturnsUids() ? "UID FETCH " : "FETCH ";
-    const std::string items = " " + Argument(EscapeImapString(options_.fetchOption));
+    const std::string items = " " + Argument(EscapeQuotes(options_.fetchOption));
     while (!set.empty()) {
         const std::string number(TakeUntil(set, ','));
         if (fetches) {
@@ -299,8 +300,7 @@ int IMAP::FetchMessageInfo() {
     RETURN_IF_ERROR(PrepareMessageSet());
     infoRequest_ = {messageSet_, options_.uidMode};
     return SendTaggedCommand(
-        OnMessages("FETCH", messageSet_) + Argument(EscapeImapString(BuildFetchItems())),
-        Takes::Info);
+        OnMessages("FETCH", messageSet_) + Argument(EscapeQuotes(BuildFetchItems())), Takes::Info);
 }
 
 std::string IMAP::BuildFetchItems() const {

@@ -47,8 +47,7 @@ int IMAP::LogIn() {
         case AuthMechanism::Login: {
             SecretString password;
             RETURN_IF_ERROR(QuotePassword(Account().password.View(), password));
-            const std::string start =
-                NextTag() + "LOGIN " + QuoteImapString(Account().user.View(), true);
+            const std::string start = NextTag() + "LOGIN " + QuoteImapString(Account().user.View());
             return SendTagged(CommandLine::WithSecretArgument(start, password.View()),
                               Takes::Nothing);
         }

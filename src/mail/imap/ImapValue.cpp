@@ -4,6 +4,7 @@
 #include <charconv>
 
 #include "runtime/ByteString.h"
+#include "runtime/text/Quoting.h"
 #include "runtime/text/TextHelpers.h"
 
 namespace {
@@ -117,19 +118,11 @@ ImapValue ImapFindListValue(const ImapValue& list, std::string_view key) {
     return {};
 }
 
-std::string EscapeImapString(std::string_view text) {
-    std::string escaped;
-    for (const char c : text) {
-        escaped.append(c == '"' || c == '\\' ? "\\" : "") += c;
-    }
-    return escaped;
-}
-
-std::string QuoteImapString(std::string_view text, bool removesEnclosingQuotes) {
-    if (removesEnclosingQuotes && text.size() > 1 && text.starts_with('"') && text.ends_with('"')) {
+std::string QuoteImapString(std::string_view text) {
+    if (text.size() > 1 && text.starts_with('"') && text.ends_with('"')) {
         text = text.substr(1, text.size() - 2);
     }
-    return '"' + EscapeImapString(text) + '"';
+    return '"' + EscapeQuotes(text) + '"';
 }
 
 std::string FormatFlagList(std::string_view flags) {

@@ -52,8 +52,7 @@ private:
 // The value behind the first key of that name in a list of keys and values.
 ImapValue ImapFindListValue(const ImapValue& list, std::string_view key);
 
-// The text between quotes, with escapes.
-std::string QuoteImapString(std::string_view text, bool removesEnclosingQuotes);
-std::string EscapeImapString(std::string_view text);
+// The text between quotes, with escapes. Quotes that it already stands in are not doubled.
+std::string QuoteImapString(std::string_view text);
 // In parentheses, and without \Recent: fetched messages have it, but only the server sets it.
 std::string FormatFlagList(std::string_view flags);
