@@ -1,16 +1,10 @@
 #include "json/JsonText.h"
 
 #include "platform/text/text.h"
+#include "platform/text/utf8.h"
 #include "runtime/text/TextHelpers.h"
 
 namespace {
-
-constexpr bool IsHighSurrogate(int unit) {
-    return unit >= 0xD800 && unit < 0xDC00;
-}
-constexpr bool IsLowSurrogate(int unit) {
-    return unit >= 0xDC00 && unit < 0xE000;
-}
 
 // The UTF-16 unit of a \uXXXX at the start of the text; -1 when there is none.
 int ReadUnit(std::string_view text) {
@@ -42,8 +36,8 @@ int AppendUnicodeEscape(std::string_view text, std::uint32_t codePage, ByteStrin
     }
     char16_t units[2] = {static_cast<char16_t>(unit), 0};
     std::size_t count = 1;
-    if (const int next = IsHighSurrogate(unit) ? ReadUnit(text.substr(6)) : -1;
-        IsLowSurrogate(next)) {
+    if (const int next = platform::IsHighSurrogate(unit) ? ReadUnit(text.substr(6)) : -1;
+        platform::IsLowSurrogate(next)) {
         units[count++] = static_cast<char16_t>(next);
     }
     char bytes[32];

@@ -3,21 +3,15 @@
 #include <algorithm>
 #include <charconv>
 
+#include "platform/text/utf8.h"
 #include "runtime/text/TextHelpers.h"
 
 namespace {
 
-constexpr std::uint32_t kReplacement = 0xFFFD;
 constexpr std::uint32_t kByteOrderMark = 0xFEFF;
 constexpr const char* kEncodingNames[] = {"ASCII",    "UTF-8",    "UTF-16LE",
                                           "UTF-16BE", "UTF-32LE", "UTF-32BE"};
 
-constexpr bool IsHighSurrogate(std::uint32_t unit) {
-    return (unit & 0xFFFFFC00U) == 0xD800;
-}
-constexpr bool IsLowSurrogate(std::uint32_t unit) {
-    return (unit & 0xFFFFFC00U) == 0xDC00;
-}
 constexpr bool IsAscii(char byte) {
     return static_cast<unsigned char>(byte) < 0x80;
 }
@@ -72,14 +66,15 @@ int XmlInputDecoder::ConvertUtf8(std::string_view bytes, ByteString& out) {
         if (bytesExpected_ > 0) {
             if ((byte & 0xC0) != 0x80) {
                 bytesExpected_ = 0;
-                RETURN_IF_ERROR(AppendCharacter(kReplacement, out));
+                RETURN_IF_ERROR(AppendCharacter(platform::kReplacement, out));
                 continue;
             }
             ++at;
             partial_ = partial_ << 6 | (byte & 0x3F);
             if (--bytesExpected_ == 0) {
                 // A longer form of an ASCII character must not become markup.
-                RETURN_IF_ERROR(AppendCharacter(partial_ < 0x80 ? kReplacement : partial_, out));
+                RETURN_IF_ERROR(
+                    AppendCharacter(partial_ < 0x80 ? platform::kReplacement : partial_, out));
             }
         } else if (byte < 0xC0) {
             // A continuation byte that continues nothing stays as it is.
@@ -124,12 +119,12 @@ int XmlInputDecoder::AcceptUtf16Unit(std::uint32_t unit, ByteString& out) {
     const std::uint32_t high = highSurrogate_;
     highSurrogate_ = 0;
     if (high != 0) {
-        if (IsLowSurrogate(unit)) {
-            return AppendCharacter(((high & 0x3FF) << 10) + (unit & 0x3FF) + 0x10000, out);
+        if (platform::IsLowSurrogate(unit)) {
+            return AppendCharacter(platform::JoinSurrogates(high, unit), out);
         }
-        RETURN_IF_ERROR(AppendCharacter(kReplacement, out));
+        RETURN_IF_ERROR(AppendCharacter(platform::kReplacement, out));
     }
-    if (IsHighSurrogate(unit)) {
+    if (platform::IsHighSurrogate(unit)) {
         highSurrogate_ = unit;
         return 0;
     }
@@ -145,8 +140,9 @@ int XmlInputDecoder::AppendCharacter(std::uint32_t character, ByteString& out) {
     if (atStart && character == kByteOrderMark) {
         return 0;
     }
-    if (character > 0x10FFFF || IsHighSurrogate(character) || IsLowSurrogate(character)) {
-        character = kReplacement;
+    if (character > 0x10FFFF || platform::IsHighSurrogate(character) ||
+        platform::IsLowSurrogate(character)) {
+        character = platform::kReplacement;
     }
     if (references_ != nullptr) {
         references_->push_back(static_cast<std::uint32_t>(out.Length()));

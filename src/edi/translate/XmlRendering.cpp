@@ -1,6 +1,7 @@
 // Segments in the XML form.
 #include "edi/translate/FormCharacters.h"
 #include "edi/translate/XmlInputStandard.h"
+#include "platform/text/utf8.h"
 #include "xml/XmlEscape.h"
 
 namespace {
@@ -143,8 +144,8 @@ private:
         const std::u16string_view units = wide.WideView();
         for (std::size_t i = 0; i < units.size(); ++i) {
             std::uint32_t character = units[i];
-            if (character >= 0xD800 && character < 0xDC00 && i + 1 < units.size()) {
-                character = 0x10000 + ((character & 0x3FF) << 10) + (units[++i] & 0x3FFU);
+            if (platform::IsHighSurrogate(character) && i + 1 < units.size()) {
+                character = platform::JoinSurrogates(character, units[++i]);
             }
             RETURN_IF_ERROR(AddCharacter(character, isAttribute));
         }

@@ -55,17 +55,10 @@ Character ReadMultiByte(std::string_view text) {
     return {value, length, true};
 }
 
-constexpr bool IsHighSurrogate(char16_t unit) {
-    return (unit & 0xFC00) == 0xD800;
-}
-constexpr bool IsLowSurrogate(char16_t unit) {
-    return (unit & 0xFC00) == 0xDC00;
-}
-
 Character ReadUnits(std::u16string_view text) {
     const char16_t first = text[0];
     if (IsHighSurrogate(first) && text.size() > 1 && IsLowSurrogate(text[1])) {
-        return {0x10000 + ((first - 0xD800u) << 10) + (text[1] - 0xDC00u), 2, true};
+        return {JoinSurrogates(first, text[1]), 2, true};
     }
     if (IsHighSurrogate(first) || IsLowSurrogate(first)) {
         return {kReplacement, 1, false};

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/text/text.h"
+#include "platform/text/utf8.h"
 #include "runtime/codec/Codecs.h"
 #include "runtime/codec/WholeTextCodec.h"
 #include "runtime/text/CharacterSets.h"
@@ -88,10 +89,9 @@ std::u32string ToCodePoints(std::u16string_view units) {
     std::u32string codePoints;
     codePoints.reserve(units.size());
     for (const char16_t unit : units) {
-        const bool isLow = unit >= 0xDC00 && unit < 0xE000;
-        if (isLow && !codePoints.empty() && codePoints.back() >= 0xD800 &&
-            codePoints.back() < 0xDC00) {
-            codePoints.back() = 0x10000 + ((codePoints.back() - 0xD800) << 10) + (unit - 0xDC00);
+        if (platform::IsLowSurrogate(unit) && !codePoints.empty() &&
+            platform::IsHighSurrogate(codePoints.back())) {
+            codePoints.back() = platform::JoinSurrogates(codePoints.back(), unit);
         } else {
             codePoints.push_back(unit);
         }
