@@ -1,18 +1,12 @@
 #include <openssl/evp.h>
 
-#include <cstdlib>
 #include <memory>
 
 #include "bench/CryptoBench.h"
+#include "bench/Measuring.h"
 #include "crypto/symmetric/cipher/Cipher.h"
 
 namespace {
-
-void Require(bool succeeded) {
-    if (!succeeded) {
-        std::abort();
-    }
-}
 
 // Every call is a message of its own under the same key, as a record of TLS or SSH is.
 struct Row {

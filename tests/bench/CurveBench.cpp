@@ -1,18 +1,12 @@
 #include <openssl/evp.h>
 
-#include <cstdlib>
 #include <memory>
 
 #include "bench/CryptoBench.h"
+#include "bench/Measuring.h"
 #include "crypto/publickey/ec/EcKey.h"
 
 namespace {
-
-void Require(bool succeeded) {
-    if (!succeeded) {
-        std::abort();
-    }
-}
 
 using TheirKey = std::shared_ptr<EVP_PKEY>;
 

@@ -1,10 +1,7 @@
 // FTP through the shared library beside curl and Python's ftplib, against vsftpd. It needs curl,
 // and 3 GB in the folder for temporary files.
-#include <sys/resource.h>
 
-#include <chrono>
-#include <cstdio>
-
+#include "bench/Measuring.h"
 #include "ftp/FtpHost.h"
 
 namespace {
@@ -23,12 +20,6 @@ for i in range(200):
 print(time.monotonic() - start)
 )";
 
-double Seconds(const std::function<void()>& work) {
-    const auto start = std::chrono::steady_clock::now();
-    work();
-    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-}
-
 // The best of three each, in turns.
 void Compare(const std::string& name, const std::function<double()>& ours,
              const std::function<double()>& theirs) {
@@ -42,9 +33,7 @@ void Compare(const std::string& name, const std::function<double()>& ours,
 }
 
 void PrintMemory() {
-    rusage usage{};
-    getrusage(RUSAGE_SELF, &usage);
-    std::printf("most memory so far: %ld MB\n", usage.ru_maxrss / 1024);
+    std::printf("most memory so far: %ld MB\n", PeakKilobytes() / 1024);
 }
 
 TEST(FtpBench, LargeAndSmallFiles) {

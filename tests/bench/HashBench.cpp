@@ -1,19 +1,13 @@
 #include <openssl/evp.h>
 
-#include <cstdlib>
 #include <memory>
 
 #include "bench/CryptoBench.h"
+#include "bench/Measuring.h"
 #include "crypto/symmetric/hash/HashObject.h"
 #include "crypto/symmetric/kdf/PasswordKdf.h"
 
 namespace {
-
-void Require(bool succeeded) {
-    if (!succeeded) {
-        std::abort();
-    }
-}
 
 CryptoBenchRow HashRow(const std::string& name, const char* theirName) {
     const auto message = std::make_shared<std::string>(kCryptoBenchLength, 'm');

@@ -1,11 +1,8 @@
 // The HTTP client beside curl, both against one nginx on this machine: 1 GiB each way in each
 // version, and many small posts. Each figure is the best of three turns, taken in alternation.
 // The server stores what it gets: let TMPDIR name a folder in memory.
-#include <chrono>
-#include <cstdio>
 
-#include <sys/resource.h>
-
+#include "bench/Measuring.h"
 #include "http/HttpClient.h"
 #include "peers/Nginx.h"
 
@@ -36,19 +33,6 @@ void Require(bool succeeded, const std::string& why) {
         std::fprintf(stderr, "failed: %s\n", why.c_str());
         std::exit(1);
     }
-}
-
-template <class Work>
-double Seconds(Work&& work) {
-    const auto start = std::chrono::steady_clock::now();
-    work();
-    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-}
-
-long PeakKilobytes() {
-    rusage usage{};
-    getrusage(RUSAGE_SELF, &usage);
-    return usage.ru_maxrss;
 }
 
 // Both sides speak TLS 1.2 with the same suite, which the server chooses.

@@ -1,24 +1,11 @@
 // Parses 50 MB of JSON in blocks of 4 KB without a tree, against jq on the same file.
-#include <sys/resource.h>
-
-#include <chrono>
-#include <cstdio>
-#include <cstdlib>
 #include <fstream>
 #include <string>
 
+#include "bench/Measuring.h"
 #include "json/JsonParser.h"
 
 namespace {
-
-double Seconds(int (*run)(const std::string&), const std::string& path) {
-    const auto start = std::chrono::steady_clock::now();
-    if (run(path) != 0) {
-        std::fprintf(stderr, "failed\n");
-        std::exit(1);
-    }
-    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-}
 
 void WriteOrders(const std::string& path, long size) {
     std::ofstream file(path, std::ios::binary);
@@ -47,21 +34,15 @@ int RunJq(const std::string& path) {
     return std::system(("jq empty " + path).c_str());
 }
 
-long PeakKilobytes() {
-    rusage usage{};
-    getrusage(RUSAGE_SELF, &usage);
-    return usage.ru_maxrss;
-}
-
 }  // namespace
 
 int main() {
     const std::string path = "json_parser_bench.json";
     WriteOrders(path, 50'000'000);
     const long before = PeakKilobytes();
-    const double ours = Seconds(ParseInBlocks, path);
+    const double ours = Seconds([&] { Require(ParseInBlocks(path) == 0); });
     const long grown = PeakKilobytes() - before;
-    const double jq = Seconds(RunJq, path);
+    const double jq = Seconds([&] { Require(RunJq(path) == 0); });
     std::printf("50 MB: %.3f s, jq %.3f s: %.1f times its speed; memory grew by %ld KB\n", ours, jq,
                 jq / ours, grown);
     std::remove(path.c_str());

@@ -2,15 +2,12 @@
 // and with an empty event handler. Each run is a process of its own, which tells its memory too.
 //
 // usage: mail_bench [MEGABYTES [MEGABYTES_OF_THE_MEMORY_RUNS]]
-#include <chrono>
-#include <cstdio>
-
 #include <fcntl.h>
 #include <sys/mman.h>
-#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include "bench/Measuring.h"
 #include "components/mail/MailHosts.h"
 #include "peers/Dovecot.h"
 
@@ -26,16 +23,10 @@ struct Cost {
     long megabytes = 0;
 };
 
-double SecondsOf(const std::function<void()>& work) {
-    const auto start = std::chrono::steady_clock::now();
-    work();
-    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-}
-
 Cost Measure(const Work& work) {
     int status = 0;
     rusage usage{};
-    const double seconds = SecondsOf([&] {
+    const double seconds = Seconds([&] {
         const pid_t child = fork();
         if (child == 0) {
             _exit(work() ? 0 : 1);
@@ -83,7 +74,7 @@ bool SendFile(int port, const std::string& path, int count) {
     const std::size_t size = std::filesystem::file_size(path);
     const int file = open(path.c_str(), O_RDONLY);  // goes with the process, as the mapping does
     const void* bytes = mmap(nullptr, size, PROT_READ, MAP_SHARED | MAP_POPULATE, file, 0);
-    const double copying = SecondsOf([&] {
+    const double copying = Seconds([&] {
         smtp.SetBytes(SMTP_(MESSAGE_BYTES), {static_cast<const char*>(bytes), size});
     });
     if (count == 1) {
@@ -170,7 +161,7 @@ void MeasureList(int count) {
     const Dialogue server = Dialogue::Imap({{"LIST", lines + "$ OK\r\n"}});
     ImapHost imap(server.Port());
     Mute(imap);
-    const double seconds = SecondsOf([&] {
+    const double seconds = Seconds([&] {
         EXPECT_EQ(imap.Try(IMAP_(DO_LIST_MAILBOXES)), "0");
         EXPECT_EQ(std::ssize(imap.List(IMAP_(MAILBOX_LIST_COUNT), IMAP_(MAILBOX_LIST_NAME))),
                   count);

@@ -2,25 +2,19 @@
 // Arguments choose rows by a part of their name.
 #include <algorithm>
 #include <cstdio>
-#include <cstdlib>
 
 #include <malloc.h>
 #include <openssl/pkcs12.h>
 #include <openssl/x509v3.h>
 
 #include "bench/CryptoBench.h"
+#include "bench/Measuring.h"
 #include "pki/keyfiles/StoreContents.h"
 #include "pki/stores/CertificateSpec.h"
 #include "pki/x509/Fixtures.h"
 #include "pki/x509/PeerCertificate.h"
 
 namespace {
-
-void Require(bool success) {
-    if (!success) {
-        std::abort();
-    }
-}
 
 std::shared_ptr<X509> Decode(const std::string& der) {
     const auto* bytes = reinterpret_cast<const unsigned char*>(der.data());

@@ -2,24 +2,16 @@
 #pragma once
 
 #include <algorithm>
-#include <cstdio>
-#include <cstdlib>
 #include <filesystem>
 #include <functional>
 #include <string>
 
-#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
-inline std::string folder;  // its file "output" is removed before every run
+#include "bench/Measuring.h"
 
-inline void Require(bool condition) {
-    if (!condition) {
-        std::fputs("wrong result\n", stderr);
-        std::exit(1);
-    }
-}
+inline std::string folder;  // its file "output" is removed before every run
 
 // The best processor time of the runs, with that of the processes which the work has waited for.
 inline double Measure(const char* name, const std::function<void()>& work, int runs = 3) {

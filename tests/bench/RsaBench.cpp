@@ -3,19 +3,13 @@
 #include <openssl/param_build.h>
 #include <openssl/rsa.h>
 
-#include <cstdlib>
 #include <memory>
 
 #include "bench/CryptoBench.h"
+#include "bench/Measuring.h"
 #include "crypto/publickey/rsa/RsaKey.h"
 
 namespace {
-
-void Require(bool succeeded) {
-    if (!succeeded) {
-        std::abort();
-    }
-}
 
 using TheirKey = std::shared_ptr<EVP_PKEY>;
 

@@ -5,7 +5,6 @@
 // usage: sftp_bench [megabytes, 512] [pattern for the rows, such as 'tuned.*upload']
 #include <arpa/inet.h>
 #include <netinet/tcp.h>
-#include <sys/resource.h>
 #include <unistd.h>
 
 #include <chrono>
@@ -15,6 +14,7 @@
 #include <regex>
 #include <thread>
 
+#include "bench/Measuring.h"
 #include "components/sftp/SftpHost.h"
 #include "peers/ScriptedPeer.h"
 
@@ -73,15 +73,6 @@ struct Case {
     std::size_t megabytes;
 };
 
-double Seconds(const std::function<int()>& work) {
-    const auto start = Clock::now();
-    if (work() != 0) {
-        std::fputs("A transfer has failed.\n", stderr);
-        std::exit(1);
-    }
-    return std::chrono::duration<double>(Clock::now() - start).count();
-}
-
 double TimeSftp(const Case& c, int port, const TempFolder& folder, const std::string& command) {
     std::vector<std::string> arguments{"sftp",
                                        "-b",
@@ -126,8 +117,8 @@ double TimeUs(const Case& c, const peers::Server& server, int port, const TempFo
     }
     host.Set(SFTP_PROP(LOCAL_FILE), folder.At(uploads ? "source" : "copy"));
     host.Set(SFTP_PROP(REMOTE_FILE), "remote");
-    Seconds([&] { return host.CallWith(SFTP_DO(SSH_LOGON), "127.0.0.1", port); });
-    return Seconds([&] { return host.Call(uploads ? SFTP_DO(UPLOAD) : SFTP_DO(DOWNLOAD)); });
+    Require(host.CallWith(SFTP_DO(SSH_LOGON), "127.0.0.1", port) == 0);
+    return Seconds([&] { Require(host.Call(uploads ? SFTP_DO(UPLOAD) : SFTP_DO(DOWNLOAD)) == 0); });
 }
 
 void WriteNoise(const std::string& path, std::size_t megabytes) {
@@ -159,12 +150,6 @@ void Compare(const Case& c, const peers::Server& server, int port, bool uploads)
     std::printf("%-28s %-8s %7.1f MB/s, sftp %7.1f MB/s: %.2f\n", c.name,
                 uploads ? "upload" : "download", size / ours, size / theirs, theirs / ours);
     std::fflush(stdout);
-}
-
-long PeakKilobytes() {
-    rusage usage{};
-    getrusage(RUSAGE_SELF, &usage);
-    return usage.ru_maxrss;
 }
 
 }  // namespace

@@ -9,6 +9,7 @@
 #include <memory>
 
 #include "bench/CryptoBench.h"
+#include "bench/Measuring.h"
 #include "bench/TlsSocketBench.h"
 #include "net/tls/EngineEnd.h"
 #include "net/tls/TlsNames.h"
@@ -26,13 +27,6 @@ struct Setting {
     const char *key, *suite, *openSslSuite;
     const char* algorithms = nullptr;  // the same suite on the platform path, if names can say it
 };
-
-void Require(bool condition) {
-    if (!condition) {
-        std::fputs("a connection failed\n", stderr);
-        std::exit(1);
-    }
-}
 
 // An owner that keeps nothing but the queue. Delivered bytes are copied, as SSL_read does.
 class BareEnd final : public TlsCallbackAdapter {

@@ -2,23 +2,15 @@
 
 #include <malloc.h>
 
-#include <cstdio>
-#include <cstdlib>
 #include <deque>
 
+#include "bench/Measuring.h"
 #include "net/ProtocolClient.h"
 #include "net/server/TcpDaemon.h"
 #include "net/tls/EngineEnd.h"
 #include "pki/stores/CertStore.h"
 
 namespace {
-
-void Require(bool condition) {
-    if (!condition) {
-        std::fputs("a connection failed\n", stderr);
-        std::exit(1);
-    }
-}
 
 std::size_t HeapInUse() {
     const struct mallinfo2 info = mallinfo2();

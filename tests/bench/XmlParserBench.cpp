@@ -1,24 +1,11 @@
 // Parses 50 MB of XML in blocks of 4 KB without a document, against xmllint on the same file.
-#include <sys/resource.h>
-
-#include <chrono>
-#include <cstdio>
-#include <cstdlib>
 #include <fstream>
 #include <string>
 
+#include "bench/Measuring.h"
 #include "xml/XmlParser.h"
 
 namespace {
-
-double Seconds(int (*run)(const std::string&), const std::string& path) {
-    const auto start = std::chrono::steady_clock::now();
-    if (run(path) != 0) {
-        std::fprintf(stderr, "failed\n");
-        std::exit(1);
-    }
-    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-}
 
 void WriteOrders(const std::string& path, long size) {
     std::ofstream file(path, std::ios::binary);
@@ -61,21 +48,15 @@ int RunXmllint(const std::string& path) {
     return std::system(("xmllint --stream --noout " + path).c_str());
 }
 
-long PeakKilobytes() {
-    rusage usage{};
-    getrusage(RUSAGE_SELF, &usage);
-    return usage.ru_maxrss;
-}
-
 }  // namespace
 
 int main() {
     const std::string path = "xml_parser_bench.xml";
     WriteOrders(path, 50'000'000);
     const long before = PeakKilobytes();
-    const double ours = Seconds(ParseInBlocks, path);
+    const double ours = Seconds([&] { Require(ParseInBlocks(path) == 0); });
     const long grown = PeakKilobytes() - before;
-    const double xmllint = Seconds(RunXmllint, path);
+    const double xmllint = Seconds([&] { Require(RunXmllint(path) == 0); });
     std::printf("50 MB: %.3f s, xmllint %.3f s: %.1f times its speed; memory grew by %ld KB\n",
                 ours, xmllint, xmllint / ours, grown);
     std::remove(path.c_str());
