@@ -9,12 +9,7 @@
 #include "runtime/text/TextHelpers.h"
 
 int JoinParts(TextPieces parts, ByteString& out) {
-    std::int64_t length = 0;
-    for (const std::string_view part : parts) {
-        length += std::ssize(part);
-    }
     out.Wipe();
-    RETURN_IF_ERROR(out.Reserve(length));
     return out.AppendAll(parts);
 }
 

@@ -216,8 +216,7 @@ int MailClient::FireDisconnected(int code, const char* description) {
 
 CommandLine MailClient::RawCommandLine(std::string_view text, std::string_view prefix) {
     SecretString line;
-    if (line.Reserve(std::ssize(prefix) + std::ssize(text)) != 0 ||
-        line.AppendAll({prefix, text}) != 0) {
+    if (line.AppendAll({prefix, text}) != 0) {
         throw std::bad_alloc();
     }
     const std::size_t start = FindSecretStart(text);

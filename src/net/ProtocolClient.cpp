@@ -165,11 +165,8 @@ int ProtocolClient::SendCommand(std::string_view command, std::string_view argum
         return WaitForReply();
     }
     SecretString line;
-    if (line.Reserve(std::ssize(command) + 1 + std::ssize(argument) + std::ssize(lineEnd)) != 0) {
+    if (line.AppendAll({command, argument.empty() ? "" : " ", argument, lineEnd}) != 0) {
         return ReportFailure(kOutOfMemory);
-    }
-    for (const auto part : {command, ViewOf(argument.empty() ? "" : " "), argument, lineEnd}) {
-        RETURN_IF_ERROR(line.Append(part));
     }
     return SendDataAndWait(line.View(), true, masked);
 }

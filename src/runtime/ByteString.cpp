@@ -56,6 +56,12 @@ int ByteString::AssignInt64(std::int64_t value) {
 }
 
 int ByteString::AppendAll(std::initializer_list<std::string_view> pieces) {
+    // In one step, so that a failure appends nothing, and a secret is not moved about.
+    std::int64_t length = Length();
+    for (const std::string_view piece : pieces) {
+        length += std::ssize(piece);
+    }
+    RETURN_IF_ERROR(Reserve(length));
     for (const std::string_view piece : pieces) {
         RETURN_IF_ERROR(Append(piece));
     }

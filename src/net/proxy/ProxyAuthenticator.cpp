@@ -17,7 +17,6 @@ public:
             return 0;
         }
         SecretString pair;
-        RETURN_IF_ERROR(pair.Reserve(std::ssize(user_) + 1 + password_.Length()));
         RETURN_IF_ERROR(pair.AppendAll({user_, ":", password_.View()}));
         RETURN_IF_ERROR(answer.value.Assign("Basic "));
         return answer.value.AppendBase64(pair.Data(), pair.Length());

@@ -154,7 +154,6 @@ int CertManager::ConfigCreatedKey(const ConfigSetting& request, ByteString& repl
     SecretString privateKey, publicKey;
     RETURN_IF_ERROR(ReportResult(*this, EncodePkcs8PrivateKey(*createdKey_, privateKey, true)));
     RETURN_IF_ERROR(ReportResult(*this, WriteKeyInfo(*createdKey_, true, publicKey, true)));
-    RETURN_IF_ERROR(reply.Reserve(privateKey.Length() + 2 + publicKey.Length()));
     return reply.AppendAll({privateKey.View(), "\r\n", publicKey.View()});
 }
 

@@ -80,11 +80,7 @@ int EcIes::DeriveKeys(std::string_view ownScalar, const EcKeyParts& peer, int ci
     }
     SecretString secret, input, derived;
     RETURN_IF_ERROR(EcdhComputeSharedSecret(ownScalar, peer, secret));
-    RETURN_IF_ERROR(input.Reserve(point_.Length() + secret.Length()));
-    if (bindsEphemeralKey_) {
-        RETURN_IF_ERROR(input.AppendString(point_));
-    }
-    RETURN_IF_ERROR(input.AppendString(secret));
+    RETURN_IF_ERROR(input.AppendAll({bindsEphemeralKey_ ? point_.View() : "", secret.View()}));
     RETURN_IF_ERROR(KdfCounter(input.View(), kdfSharedData_.View(), kdfAlgorithm,
                                cipherLength + MacKeyLength(), counterFromOne_, derived));
     // A key stream comes last if the new key is bound, so that the MAC key doesn't depend on the

@@ -28,18 +28,6 @@ constexpr std::size_t kTlsSeedLength = 64;
 constexpr int kTlsSecretLength = 48;
 constexpr int kConcatKdfLength = 32;
 
-int Join(std::initializer_list<std::string_view> texts, ByteString& out) {
-    std::int64_t length = 0;
-    for (const std::string_view text : texts) {
-        length += static_cast<std::int64_t>(text.size());
-    }
-    RETURN_IF_ERROR(out.Reserve(length));
-    for (const std::string_view text : texts) {
-        RETURN_IF_ERROR(out.Append(text));
-    }
-    return 0;
-}
-
 }  // namespace
 
 int SignatureHashToHashId(int kind) {
@@ -186,7 +174,7 @@ int EcKey::DeriveKey(const EcKeyParts& peer, KeyDerivation kind, std::string_vie
     if (isTls) {
         return TlsPrfWithLabel(secret.View(), prepend, append, kTlsSecretLength, out);
     }
-    RETURN_IF_ERROR(Join({prepend, secret.View(), append}, input));
+    RETURN_IF_ERROR(input.AppendAll({prepend, secret.View(), append}));
     const DerivationRow& row = DerivationOf(static_cast<int>(kind));
     if (row.isHmac) {
         HmacObject hmac;
@@ -213,9 +201,8 @@ int EcKey::DeriveConcatKdf(const EcKeyParts& peer, std::string_view hashName,
     }
     SecretString secret, otherInfo;
     RETURN_IF_ERROR(Agree(peer, secret));
-    RETURN_IF_ERROR(Join(
-        {info.algorithmId, info.partyUInfo, info.partyVInfo, info.suppPubInfo, info.suppPrivInfo},
-        otherInfo));
+    RETURN_IF_ERROR(otherInfo.AppendAll(
+        {info.algorithmId, info.partyUInfo, info.partyVInfo, info.suppPubInfo, info.suppPrivInfo}));
     return ConcatKdf(secret.View(), hashName.empty() ? "SHA256" : hashName, kConcatKdfLength,
                      otherInfo.View(), out);
 }

@@ -37,10 +37,7 @@ int DeriveCounted(int hashAlgorithm, std::string_view before, std::uint32_t coun
 int ConcatKdf(std::string_view secret, std::string_view hashName, int length,
               std::string_view otherInfo, ByteString& out) {
     SecretString secretAndInfo;
-    RETURN_IF_ERROR(secretAndInfo.Reserve(static_cast<std::int64_t>(secret.size()) +
-                                          static_cast<std::int64_t>(otherInfo.size())));
-    RETURN_IF_ERROR(secretAndInfo.Append(secret));
-    RETURN_IF_ERROR(secretAndInfo.Append(otherInfo));
+    RETURN_IF_ERROR(secretAndInfo.AppendAll({secret, otherInfo}));
     return DeriveCounted(FindHashAlgorithmId(hashName), {}, 1, secretAndInfo.View(), length, out);
 }
 
