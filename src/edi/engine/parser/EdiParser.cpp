@@ -219,9 +219,10 @@ int EdiParser::FinishScanned(EdiSegmentScanner::Step step) {
     using Step = EdiSegmentScanner::Step;
     const bool dropsLine = step == Step::BareTagRead && DropsBareTag();
     if (step == Step::More || dropsLine) {
-        // A whole line waits for nothing. One without its end may be cut off, and stays pending.
+        // A whole line waits for nothing. One without its end may be cut off, and stays pending; so
+        // does a first line that was no header.
         if (dropsLine && (raw_.back() == '\r' || raw_.back() == '\n')) {
-            raw_.clear();
+            raw_.resize(scanner_.TagOffset());
         }
         scanner_.Reset();
         atSegmentStart_ = true;
