@@ -1,7 +1,8 @@
 // Schemas as short texts:
 //     ST BEG? N1Loop[0,2]{N1 N3?} (REF|DTM) SE
-// "?" is [0,1]. NM1_2:NM1 is a segment with another tag than its name, NM1=85 one whose first
-// element must have that value, and @20 the position that alternatives share.
+// "?" is [0,1], and "-" behind the occurrences marks what is not used. NM1_2:NM1 is a segment with
+// another tag than its name, NM1=85 one whose first element must have that value, and @20 the
+// position that alternatives share.
 #pragma once
 
 #include <cstdlib>
@@ -56,6 +57,7 @@ private:
             maxOccurs = std::atoi(Word().c_str());
             Take(']');
         }
+        const bool notUsed = Take('-');
         const int position = Take('@') ? std::atoi(Word().c_str()) : -1;
         SchemaNode& node = Take('{')   ? AddGroup<SchemaLoop>(parent)
                            : Take('(') ? AddGroup<SchemaChoice>(parent)
@@ -64,6 +66,7 @@ private:
         node.minOccurs = minOccurs;
         node.maxOccurs = maxOccurs;
         node.position = position;
+        node.notUsed = notUsed;
     }
 
     template <class Group>

@@ -117,6 +117,8 @@ TEST(SchemaCursorTest, FollowsTheSchema) {
         {"ST BEG SE?", "BEG SE*3*1 ST*850*2 BEG SE", "BEG SE BEG SE"},
         {"ST L{N1 N2} N3 SE", "N1 ZZ N3 SE", "<L N1 !30=N2 > !30=N3 !30=SE ?ZZ ?N3 ?SE"},
         {"ST N1 N3 SE", "N3 N1 SE", "!30=N1 N3 !30=SE ?N1 ?SE"},
+        {"ST BEG[0,1]- REF? SE", "BEG SE", "!30=SE ?BEG ?SE"},
+        {"ST REF? BEG[0,1]- SE", "BEG SE", "!30=SE ?BEG ?SE"},
     };
     for (const auto& c : kCases) {
         SCOPED_TRACE(std::string(c.schema) + " <- " + c.segments);

@@ -109,7 +109,9 @@ void SchemaCursor::PassHeader(EdiSegment& header) {
     if (header.Definition() == nullptr) {
         header.BindDefinition(static_cast<const SchemaSegment*>(first));
     }
-    ++frames_.back().index;
+    do {
+        ++frames_.back().index;
+    } while (CurrentChild() != nullptr && CurrentChild()->notUsed);
     frames_.back().count = 0;
 }
 
