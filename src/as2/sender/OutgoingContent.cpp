@@ -44,6 +44,24 @@ int CheckAttachment(const OutgoingAttachment& attachment, ObjectBase& owner) {
     return CheckHeader("Content-Disposition", attachment.file.View(), owner);
 }
 
+// MimeMessage would write 8-bit bytes as they are.
+int WriteNames(MimeMessage& message, int index) {
+    const MimePart& part = *message.PartAt(index);
+    std::string type(part.contentType.View()), disposition(part.contentDisposition.View());
+    if (!part.name.IsEmpty()) {
+        const std::string name = "; " + TextParameter("name", part.name.View());
+        type += name;
+        disposition += name;
+    }
+    if (!part.filename.IsEmpty()) {
+        disposition += "; " + TextParameter("filename", part.filename.View());
+    }
+    RETURN_IF_ERROR(message.SetPartName(index, ""));
+    RETURN_IF_ERROR(message.SetPartFilename(index, ""));
+    RETURN_IF_ERROR(message.SetPartContentType(index, type));
+    return message.SetPartContentDisposition(index, disposition);
+}
+
 int AddAttachmentPart(MimeMessage& message, const OutgoingAttachment& attachment) {
     if (attachment.data.IsEmpty() && attachment.file.IsEmpty() && attachment.name.IsEmpty()) {
         return message.ReportFailure(kPartFileNotFound);  // nobody has filled it
@@ -60,9 +78,10 @@ int AddAttachmentPart(MimeMessage& message, const OutgoingAttachment& attachment
     if (!attachment.name.IsEmpty()) {
         RETURN_IF_ERROR(message.SetPartName(index, attachment.name.View()));
     }
-    return attachment.contentType.IsEmpty()
-               ? 0
-               : message.SetPartContentType(index, attachment.contentType.View());
+    if (!attachment.contentType.IsEmpty()) {
+        RETURN_IF_ERROR(message.SetPartContentType(index, attachment.contentType.View()));
+    }
+    return WriteNames(message, index);
 }
 
 int EncodeParts(MimeMessage& message, TransferEncoding encoding, RequestSpool& spool) {
@@ -142,20 +161,20 @@ int OutgoingContent::BuildAttachments(std::span<const OutgoingAttachment> attach
 }
 
 int OutgoingContent::AddPayloadPart(MimeMessage& message) {
-    const std::string name = QuotedParameter(fileName_);
     RETURN_IF_ERROR(message.SetPartCount(1));
     // First, so that the content gives the part no type of its own.
     RETURN_IF_ERROR(
         message.SetPartContentType(0, type_.empty() ? "application/octet-stream" : type_));
     RETURN_IF_ERROR(
-        message.SetPartContentDisposition(0, "attachment; name=" + name + "; filename=" + name));
+        message.SetPartContentDisposition(0, "attachment; " + TextParameter("name", fileName_) +
+                                                 "; " + TextParameter("filename", fileName_)));
     const EdiDataRecord& edi = agent_.edi;
     return edi.inputFile.IsEmpty() ? message.SetPartData(0, edi.data.View())
                                    : message.SetPartFile(0, edi.inputFile.View());
 }
 
 std::string OutgoingContent::DispositionLine() const {
-    return "Content-Disposition: Attachment; filename=" + QuotedParameter(fileName_) + "\r\n";
+    return "Content-Disposition: Attachment; " + TextParameter("filename", fileName_) + "\r\n";
 }
 
 std::string OutgoingContent::PlainHeaders(bool base64) const {

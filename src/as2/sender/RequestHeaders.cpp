@@ -4,6 +4,8 @@
 
 #include "as2/As2Text.h"
 #include "mime/headers/HeaderFolding.h"
+#include "runtime/codec/Codecs.h"
+#include "runtime/text/CharacterSets.h"
 #include "runtime/time/DateTime.h"
 
 namespace {
@@ -87,6 +89,19 @@ std::string QuotedParameter(std::string_view text) {
         throw std::bad_alloc();
     }
     return std::string(quoted.View());
+}
+
+std::string TextParameter(std::string_view name, std::string_view text) {
+    if (IsSevenBit(text)) {
+        return std::string(name) + "=" + QuotedParameter(text);
+    }
+    ByteString encoded, utf16;
+    if (ConvertBytes(*MakeUrlEncoder(""), text, encoded) != 0) {
+        throw std::bad_alloc();
+    }
+    // Without the charset a reader takes other bytes as they are.
+    const std::string_view charset = Utf8ToUtf16(text, utf16) ? "UTF-8" : "";
+    return std::string(name).append("*=").append(charset).append("''").append(encoded.View());
 }
 
 int BuildHeaderBlock(As2Agent& agent, const SenderOptions& options, std::string& headers) {

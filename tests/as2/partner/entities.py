@@ -1,5 +1,6 @@
 """MIME entities, cut and joined as bytes: the email package would rewrite what was signed."""
 import base64
+import email
 import quopri
 import re
 import uuid
@@ -42,6 +43,10 @@ class Entity:
             if key.lower() == name:
                 return re.sub(r"\\(.)", r"\1", quoted) or plain
         return ""
+
+    def file_name(self):
+        """As mail parsers decode it, to whom 8-bit bytes in headers are no text."""
+        return email.message_from_bytes(self.head).get_filename("")
 
     def type(self):
         return self.get("Content-Type").split(";")[0].strip().lower()

@@ -102,5 +102,5 @@ def store(entity, facts, folder):
     facts["type"] = entity.get("Content-Type")
     for number, part in enumerate(parts):
         Path(folder, f"part{number}").write_bytes(part.content())
-        facts[f"name{number}"] = part.parameter("Content-Disposition", "filename")
+        facts[f"name{number}"] = part.file_name()
         facts[f"type{number}"] = part.get("Content-Type")

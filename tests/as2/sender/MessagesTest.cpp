@@ -79,16 +79,16 @@ TEST_F(MessagesTest, SendsFilesAndAttachments) {
         SenderHost sender(partner_.Url());
         sender.Protect(layers);
         sender.Config(std::string("ApplyB64Encoding=") + base64);
-        sender.Set(SENDER(EDI_INPUT_FILE), folder_.Put("order.x12", "ISA\n"));
+        sender.Set(SENDER(EDI_INPUT_FILE), folder_.Put("größe 1%.x12", "ISA\n"));
         sender.SetNumber(SENDER(ATTACHMENT_COUNT), 2);
-        sender.Set(SENDER(ATTACHMENT_FILE), folder_.Put("drawing.pdf", large), 0);
+        sender.Set(SENDER(ATTACHMENT_FILE), folder_.Put("maß.pdf", large), 0);
         sender.SetBytes(SENDER(ATTACHMENT_DATA), "note\r\n", 1);
         sender.Set(SENDER(ATTACHMENT_FILE), "note.txt", 1);
         sender.Set(SENDER(ATTACHMENT_CONTENT_TYPE), "text/x-note", 1);
         sender.Set(SENDER(ATTACHMENT_NAME), "Note", 1);
         ASSERT_EQ(sender.Post(), "0");
         const partner::Message seen = partner_.Request();
-        EXPECT_EQ(seen["name0"] + seen["name1"] + seen["name2"], "order.x12drawing.pdfnote.txt");
+        EXPECT_EQ(seen["name0"] + seen["name1"] + seen["name2"], "größe 1%.x12maß.pdfnote.txt");
         EXPECT_EQ(seen["type2"], "text/x-note; name=\"Note\"");
         EXPECT_TRUE(
             seen["type"].ends_with(";  start=\"<mime-part-0>\";  type=\"application/edi-x12\""));
