@@ -45,6 +45,10 @@ int AddText(std::string_view text, std::string_view contentType, MimeMessage& re
 int EncodeReport(std::string_view humanText, std::string_view notification, MimeMessage& report) {
     RETURN_IF_ERROR(AddText(humanText, "text/plain", report));
     RETURN_IF_ERROR(AddText(notification, "message/disposition-notification", report));
+    // Messages may have no other encoding: partners read the fields, with the MIC, as they came.
+    if (const int fields = 1; report.GetPartEncoding(fields) != TransferEncoding::SevenBit) {
+        RETURN_IF_ERROR(report.SetPartEncoding(fields, TransferEncoding::EightBit));
+    }
     RETURN_IF_ERROR(report.boundary.Assign(kBoundary));
     return report.Encode(MimeMode::BuildMemory);
 }

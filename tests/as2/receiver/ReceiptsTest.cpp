@@ -60,7 +60,7 @@ TEST(ReceiptsTest, SettingsShapeIt) {
         bool isThere = true;
     } cases[] = {
         {{"MDNSendingMode=2"}, "Disposition: manual-action/MDN-sent-manually; processed\r\n"},
-        {{"MDNSendingMode=5", "MDNWarning=w"}, "Disposition: processed/Warning: w\r\n"},
+        {{"MDNSendingMode=5", "MDNWarning=größe"}, "Disposition: processed/Warning: größe\r\n"},
         {{"MDNDisposition=mine"}, "Disposition: mine\r\n"},
         {{"MDNMICAlgorithm=2"}, "MIC: qZk+NkcGgWq6PiVxeFDCbJzQ2J0=, sha1\r\n"},
         {{"MDNMICAlgorithm=4"}, "Received-Content-MIC", false},
