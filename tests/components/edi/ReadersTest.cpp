@@ -1,7 +1,10 @@
 // The five reader components, through the shared library and as a host uses them.
 #include <gtest/gtest.h>
 
+#include <chrono>
+#include <cstdlib>
 #include <string>
+#include <thread>
 
 #include "components/ComponentHost.h"
 
@@ -194,6 +197,27 @@ TEST(ReadersTest, HandlersMayUseAndDestroyTheirInstance) {
         EXPECT_EQ(reader.Call(ID(DO_PARSE)), 0);
         EXPECT_EQ(events, destroyAt);
         EXPECT_EQ(eventsAfterDestroy, 0);
+    }
+}
+
+[[noreturn]] void EndWhileThreadsRead() {
+    for (int i = 0; i < 4; ++i) {
+        std::thread([text = kOrder] {
+            while (true) {
+                Reader reader;
+                (void)reader.Set(ID(INPUT_DATA), text);
+                (void)reader.Call(ID(DO_PARSE));
+            }
+        }).detach();
+    }
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    std::exit(0);
+}
+
+// Runtimes with threads of their own leave them running.
+TEST(ReadersDeathTest, TheProcessMayEndWhileThreadsRead) {
+    for (int i = 0; i < 10; ++i) {
+        EXPECT_EXIT(EndWhileThreadsRead(), testing::ExitedWithCode(0), "");
     }
 }
 
