@@ -9,13 +9,7 @@ constexpr int kConnectionFailed = 142;
 constexpr int kDefaultTimeoutSeconds = 60;
 constexpr std::size_t kMostUnread = 65536;  // beyond it the socket is not read until a wait asks
 
-// A password may also come as a raw command.
-std::size_t SecretStart(std::string_view command) {
-    const std::size_t start = std::min(command.find_first_not_of(" \t"), command.size());
-    const std::string_view word =
-        command.substr(start, command.find_first_of(" \t", start) - start);
-    return EqualsNoCase(word, "PASS") ? start + word.size() + 1 : CommandLine::kNoSecret;
-}
+constexpr std::string_view kLoginCommands[] = {"PASS"};  // which may also come as raw commands
 
 }  // namespace
 
@@ -103,7 +97,7 @@ int FTP::SendLine(const CommandLine& line) {
     RETURN_IF_ERROR(CheckGoesOn());
     const int code = SendBytes(line.Bytes(), false, false, line.MaskedBytes());
     if (code != 0) {
-        return CloseAfterFailure(code);  // some of the line may be out
+        return AbortAfterFailure(code);  // some of the line may be out
     }
     ++repliesOwed_;
     return 0;
@@ -114,7 +108,8 @@ int FTP::SendCommand(std::string_view command, std::string_view argument, bool a
     if (command.empty()) {
         repliesOwed_ = std::max(repliesOwed_, 1);
     } else {
-        RETURN_IF_ERROR(SendLine(CommandLine(command, argument, SecretStart(command))));
+        RETURN_IF_ERROR(SendLine(
+            CommandLine(command, argument, CommandLine::FindSecret(command, kLoginCommands))));
     }
     RETURN_IF_ERROR(ReadReplies(acceptPreliminary));
     return CheckReply(acceptPreliminary);
@@ -136,7 +131,7 @@ bool FTP::PollLine(Found& found, std::string& line) {
 
 int FTP::TakeLine(Found found, const std::string& line) {
     if (found == Found::TooLong) {
-        return CloseAfterFailure(ReportFailure(ftp::kUnexpectedReply));
+        return AbortAfterFailure(ReportFailure(ftp::kUnexpectedReply));
     }
     repliesOwed_ -= found == Found::Final ? 1 : 0;
     isAnnounced_ |= found == Found::Preliminary;
@@ -179,13 +174,4 @@ void FTP::SettleReplies() {
     if (ReadReplies(false) != 0 && repliesOwed_ > 0 && IsAlive()) {
         Abort(0);
     }
-}
-
-int FTP::CloseAfterFailure(int code) {
-    if (code == 0) {
-        return 0;
-    }
-    const std::string text = LastErrorText();
-    Abort(0);
-    return ReportFailure(code, text);
 }

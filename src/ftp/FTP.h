@@ -160,7 +160,6 @@ private:
     int Prepare(const OperationRow& row, const Request& request);
     int Connect(const Request& request);
     int Logon(const Request& request);
-    int CloseAfterFailure(int code);
     int CheckLoginArguments();
     int ConnectAndNegotiate();
     int NegotiateExplicitTls();

@@ -107,8 +107,8 @@ int FTP::CheckLoginArguments() {
 
 int FTP::Connect(const Request& /*request*/) {
     RETURN_IF_ERROR(CheckLoginArguments());
-    RETURN_IF_ERROR(CloseAfterFailure(ConnectAndNegotiate()));
-    return CloseAfterFailure(loggedInEarly_ ? ApplyTransferChoices() : 0);
+    RETURN_IF_ERROR(AbortAfterFailure(ConnectAndNegotiate()));
+    return AbortAfterFailure(loggedInEarly_ ? ApplyTransferChoices() : 0);
 }
 
 int FTP::Logon(const Request& /*request*/) {
@@ -128,7 +128,7 @@ int FTP::Logon(const Request& /*request*/) {
         entries_.clear();
         return ChangeDirectory({"CWD", choices.remotePath.Data(), ""});
     };
-    return CloseAfterFailure(steps());
+    return AbortAfterFailure(steps());
 }
 
 int FTP::ConnectAndNegotiate() {
@@ -258,7 +258,7 @@ int FTP::SendAbort(const Request& request) {
         }
         return 0;
     };
-    RETURN_IF_ERROR(CloseAfterFailure(steps()));
+    RETURN_IF_ERROR(AbortAfterFailure(steps()));
     return isConfirmed ? 0 : RequireCompletion();
 }
 

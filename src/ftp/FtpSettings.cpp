@@ -1,5 +1,4 @@
 #include "ftp/FTP.h"
-#include "ftp/FtpEvents.h"
 #include "runtime/SettingTable.h"
 #include "runtime/lists/PackedStringList.h"
 

@@ -57,7 +57,7 @@ int FTP::StartTransfer(FtpTransfer& transfer, const char* command, std::string_v
     // the command is out, Abort closes the connection.
     canAbort_ = false;
     const int code = SendCommand("REST", std::to_string(transfer.RestartOffset()));
-    RETURN_IF_ERROR(code == ftp::kProtocolError ? code : CloseAfterFailure(code));
+    RETURN_IF_ERROR(code == ftp::kProtocolError ? code : AbortAfterFailure(code));
     RETURN_IF_ERROR(SendLine(CommandLine(command, name)));
     canAbort_ = true;
     return 0;

@@ -1,7 +1,6 @@
 #include "ftp/FtpUrl.h"
 
 #include <algorithm>
-#include <string>
 
 #include "runtime/text/TextHelpers.h"
 

@@ -8,7 +8,6 @@
 #include "pki/stores/CertStore.h"
 #include "platform/text/text.h"
 #include "runtime/SettingTable.h"
-#include "runtime/text/TextHelpers.h"
 
 namespace {
 
@@ -16,19 +15,6 @@ constexpr int kDefaultTimeoutSeconds = 60;
 constexpr int kAsciiCodePage = 20127;
 constexpr std::size_t kLongestReplyLine = 1 << 20;
 constexpr std::string_view kLoginCommands[] = {"PASS", "APOP", "LOGIN", "AUTH", "AUTHENTICATE"};
-
-// Behind the first word of a line that names a login.
-std::size_t FindSecretStart(std::string_view text) {
-    for (std::size_t at = text.find_first_not_of(" \t\r\n"); at != text.npos;
-         at = text.find_first_not_of(" \t\r\n", text.find('\n', at))) {
-        const std::string_view word = text.substr(at, text.find_first_of(" \t\r\n", at) - at);
-        const auto isWord = [word](std::string_view name) { return EqualsNoCase(word, name); };
-        if (std::ranges::any_of(kLoginCommands, isWord)) {
-            return at + word.size() + 1;
-        }
-    }
-    return CommandLine::kNoSecret;
-}
 
 }  // namespace
 
@@ -219,7 +205,7 @@ CommandLine MailClient::RawCommandLine(std::string_view text, std::string_view p
     if (line.AppendAll({prefix, text}) != 0) {
         throw std::bad_alloc();
     }
-    const std::size_t start = FindSecretStart(text);
+    const std::size_t start = CommandLine::FindSecret(text, kLoginCommands);
     return CommandLine(line.View(), {}, start == text.npos ? start : prefix.size() + start);
 }
 

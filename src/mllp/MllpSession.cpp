@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <string>
-#include <utility>
 
 #include "runtime/io/FileHelpers.h"
 
@@ -146,9 +145,7 @@ int MllpSession::WaitUntilSent(const std::shared_ptr<MllpFrame>& frame, std::uin
         return code;
     }
     // Half a frame would merge with the next one.
-    const std::string text = socket_.LastErrorText();
-    socket_.Abort(code);
-    return socket_.ReportFailure(code, text);
+    return socket_.AbortAfterFailure(code, code);
 }
 
 int MllpSession::WaitForAnswer(const Waiter& waiter, std::uint64_t serial) {

@@ -1,6 +1,7 @@
 // One command of a line protocol, with the copy that traces and transcripts get.
 #pragma once
 
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -25,6 +26,10 @@ public:
     static CommandLine WithSecretArgument(std::string_view command, std::string_view argument) {
         return CommandLine(command, argument, command.size() + 1);
     }
+
+    // For a text that a host has written itself: behind the first word of a line that is one of
+    // these commands, in any case.
+    static std::size_t FindSecret(std::string_view text, std::span<const std::string_view> logins);
 
     // Such a line must not be sent.
     bool HasLineBreak() const { return ::HasLineBreak(Bytes().substr(0, Bytes().size() - 2)); }

@@ -42,18 +42,9 @@ int SshClient::ConnectAndAuthenticate() {
 
 int SshClient::Connect() {
     isConnecting_ = true;
-    const int code = CloseAfterFailure(ConnectAndAuthenticate());
+    const int code = AbortAfterFailure(ConnectAndAuthenticate());
     isConnecting_ = false;
     return code;
-}
-
-int SshClient::CloseAfterFailure(int code) {
-    if (code == 0) {
-        return 0;
-    }
-    const std::string text = LastErrorText();
-    Abort(0);
-    return ReportFailure(code, text);
 }
 
 void SshClient::NoticeClose() {

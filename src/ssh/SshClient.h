@@ -60,8 +60,6 @@ protected:
     virtual bool IsBusy() const { return isConnecting_; }
     // By the server, while the host was away.
     void NoticeClose();
-    // After a failed Connect: closes, and keeps the failure's text.
-    int CloseAfterFailure(int code);
     int Dispatch(std::string_view payload) override;
 
     struct ReconnectAttempt {

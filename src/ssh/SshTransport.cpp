@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "net/NetEvents.h"
 #include "runtime/SettingTable.h"
 #include "ssh/SshEvents.h"
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "crypto/publickey/KeyParts.h"
-#include "runtime/codec/Escapes.h"
 #include "runtime/text/TextHelpers.h"
 
 SshWriter& SshWriter::Raw(std::string_view bytes) {

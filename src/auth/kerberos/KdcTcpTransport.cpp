@@ -35,11 +35,7 @@ int KdcTcpTransport::Exchange(const platform::Address& kdc, std::string_view req
         code = ConnectToKdc(kdc);
         code = code != 0 ? code : SendAndWait(request);
     }
-    if (code != 0) {
-        const std::string text = LastErrorText();
-        Abort(0);
-        return ReportFailure(code, text);
-    }
+    RETURN_IF_ERROR(AbortAfterFailure(code));
     return reply.Assign(std::string_view(received_).substr(kLengthSize, AnnouncedLength()));
 }
 

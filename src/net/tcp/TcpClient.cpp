@@ -50,12 +50,7 @@ int TcpClient::StartTlsAndWait() {
     if (serial != ConnectionSerial()) {
         return ReportFailure(kNoHandshake);
     }
-    if (code != 0) {
-        const std::string text = LastErrorText();
-        Abort(0);
-        return ReportFailure(code, text);
-    }
-    return 0;
+    return AbortAfterFailure(code);
 }
 
 std::string TcpClient::DescribeResult(int code) {

@@ -411,6 +411,15 @@ void TcpSocket::Abort(int code, bool reset) {
     EndConnection(code, reset ? CloseMode::Reset : CloseMode::Orderly);
 }
 
+int TcpSocket::AbortAfterFailure(int result, int closeCode) {
+    if (result == 0) {
+        return 0;
+    }
+    const std::string text = LastErrorText();
+    Abort(closeCode);
+    return ReportFailure(result, text);
+}
+
 void TcpSocket::CloseAfterPeer() {
     if (proxy_ != nullptr) {
         return FailProxy(kFirewallGone, kFirewallGone);

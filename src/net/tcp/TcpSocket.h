@@ -96,6 +96,8 @@ public:
     [[nodiscard]] int CloseAndWait();
     // Closes without delivering or sending anything more. With `reset`, so that the peer sees it.
     void Abort(int code, bool reset = false);
+    // Abort for an operation that has failed. Its result and text stay; success closes nothing.
+    int AbortAfterFailure(int result, int closeCode = 0);
     // Ready for data: the proxy is passed, and the TLS handshake is complete.
     bool IsConnected() const;
     // TCP and the proxy alone.

@@ -179,9 +179,7 @@ int TcpSocket::StopSsl() {
         const int code =
             WaitUntil([&] { return tls->IsClosed() || tls->channel->HasPeerSentCloseNotify(); });
         if (code != 0 && !tls->IsClosed()) {
-            const std::string text = LastErrorText();
-            Abort(code);  // neither protected nor plain
-            return ReportFailure(code, text);
+            return AbortAfterFailure(code, code);  // neither protected nor plain
         }
         if (tls->IsClosed()) {
             return ReportSocketError(platform::kNotConnected);

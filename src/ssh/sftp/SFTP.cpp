@@ -79,7 +79,7 @@ int SFTP::StartSession() {
     path += path.ends_with('/') ? "" : "/";
     if (const int failed = ResolvePath(path); failed != 0) {
         const std::string why = LastErrorText();
-        return CloseAfterFailure(
+        return AbortAfterFailure(
             ReportFailure(failed, {"Could not resolve initial remote path \"", path, "\": ", why}));
     }
     remotePath_ = path;

@@ -28,8 +28,8 @@ int SftpClient::Connect() {
     channel_.reset();
     requests_.Restart();
     RETURN_IF_ERROR(SshClient::Connect());
-    RETURN_IF_ERROR(CloseAfterFailure(StartSubsystem()));
-    return CloseAfterFailure(NegotiateVersion());
+    RETURN_IF_ERROR(AbortAfterFailure(StartSubsystem()));
+    return AbortAfterFailure(NegotiateVersion());
 }
 
 int SftpClient::StartSubsystem() {
