@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "crypto/symmetric/hash/HashObject.h"
+#include "http/HttpText.h"
 #include "http/HttpUrl.h"
 #include "mime/headers/HeaderFields.h"
 #include "mime/headers/HeaderParameters.h"
@@ -114,13 +115,10 @@ std::string MaskedUrl(std::string_view url) {
 }
 
 std::string MaskSecretHeaders(std::string_view headers) {
-    constexpr std::string_view kSecret[] = {"Authorization", "Proxy-Authorization", "Cookie",
-                                            "Set-Cookie"};
     std::string masked(headers);
     std::string_view rest = headers;
     for (HeaderField field; NextHeaderField(rest, field);) {
-        const auto isName = [&](std::string_view name) { return EqualsNoCase(name, field.name); };
-        const bool isSecret = !field.value.empty() && std::ranges::any_of(kSecret, isName);
+        const bool isSecret = !field.value.empty() && IsSecretHeader(field.name);
         if (isSecret || field.value.find("://") != field.value.npos) {
             masked.replace(
                 static_cast<std::size_t>(field.value.data() - headers.data()), field.value.size(),

@@ -13,7 +13,6 @@ bool IsAuthorizationHeader(std::string_view name) {
     return EqualsNoCase(name, "Authorization") || EqualsNoCase(name, "Proxy-Authorization");
 }
 
-// Whoever has the cookies of a session has its rights.
 bool IsCookieHeader(std::string_view name) {
     return EqualsNoCase(name, "Cookie") || EqualsNoCase(name, "Set-Cookie");
 }
@@ -106,6 +105,10 @@ std::string WithoutHeader(std::string_view lines, std::string_view unwanted) {
     return kept;
 }
 
+bool IsSecretHeader(std::string_view name) {
+    return IsAuthorizationHeader(name) || IsCookieHeader(name);
+}
+
 // A value of one word is all secret.
 std::string MaskAuthorization(std::string_view value) {
     const std::size_t blank = Trimmed(value).find(' ');
@@ -126,17 +129,17 @@ std::string MaskHeaderValue(std::string_view name, std::string_view value) {
 
 std::string MaskHeaderLines(std::string_view lines) {
     std::string masked;
-    ForEachHeaderLine(
-        lines, [&](std::string_view name, std::string_view line, std::string_view whole) {
-            const HeaderLine header = SplitHttpHeader(line);
-            masked += line.substr(0, line.size() - header.value.size());
-            if (header.name.empty() && (IsAuthorizationHeader(name) || IsCookieHeader(name))) {
-                masked.append(header.value.size(), 'x');
-            } else {
-                masked += MaskHeaderValue(name, header.value);
-            }
-            masked += whole.substr(line.size());
-        });
+    ForEachHeaderLine(lines,
+                      [&](std::string_view name, std::string_view line, std::string_view whole) {
+                          const HeaderLine header = SplitHttpHeader(line);
+                          masked += line.substr(0, line.size() - header.value.size());
+                          if (header.name.empty() && IsSecretHeader(name)) {
+                              masked.append(header.value.size(), 'x');
+                          } else {
+                              masked += MaskHeaderValue(name, header.value);
+                          }
+                          masked += whole.substr(line.size());
+                      });
     return masked;
 }
 

@@ -28,6 +28,9 @@ void NormalizeHeaderBlockEnd(std::string& lines);
 // The lines without the headers of that name.
 std::string WithoutHeader(std::string_view lines, std::string_view name);
 
+// Whether the value is an authorization or a cookie: whoever has those of a session has its rights.
+bool IsSecretHeader(std::string_view name);
+
 // For logs: one "x" for each character behind the scheme word.
 std::string MaskAuthorization(std::string_view value);
 // The same for any header: both authorization headers, cookies, and the passwords of URLs.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "crypto/publickey/KeyParts.h"
 #include "mime/cms/CmsErrors.h"
 #include "pki/x509/DistinguishedName.h"
 
@@ -21,10 +22,6 @@ std::string_view KeyIdentifierOf(const X509Certificate& certificate) {
     const X509Extension* extension = certificate.FindExtension(Oid::kSubjectKeyIdentifier);
     DerElement value;
     return extension != nullptr && BerReadHeader(extension->Content(), value) ? value.content : "";
-}
-
-std::string_view WithoutZeros(std::string_view number) {
-    return number.substr(std::min(number.find_first_not_of('\0'), number.size()));
 }
 
 }  // namespace
@@ -80,7 +77,8 @@ CmsPartyId::Match CmsPartyId::Compare(const X509Certificate& certificate) const 
     if (!subjectKeyId.empty()) {
         return subjectKeyId == KeyIdentifierOf(certificate) ? Match::Exact : Match::None;
     }
-    if (serialDer.empty() || WithoutZeros(serialDer) != WithoutZeros(SerialOf(certificate))) {
+    if (serialDer.empty() ||
+        SignificantBytes(serialDer) != SignificantBytes(SerialOf(certificate))) {
         return Match::None;
     }
     if (issuerDer == certificate.tbs.issuerDer) {
