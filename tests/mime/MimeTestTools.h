@@ -30,14 +30,6 @@ inline std::string Python(std::string_view script, std::string_view input = {}) 
     return Filter({"python3", "-X", "utf8", "-c", start + std::string(script)}, input);
 }
 
-inline std::string Repeat(std::string_view text, int count) {
-    std::string repeated;
-    while (count-- > 0) {
-        repeated += text;
-    }
-    return repeated;
-}
-
 // A host's stream that moves at most `step` bytes in a call, and fails from `failsAt` on.
 class TestHostStream : public HostStream {
 public:

@@ -4,6 +4,7 @@
 #include <string>
 #include <string_view>
 
+#include "Texts.h"
 #include "runtime/text/TextHelpers.h"
 
 // Blanks may stand between the pairs of digits.
@@ -26,12 +27,4 @@ inline std::string Element(int tag, std::string_view content) {
         bytes += static_cast<char>(content.size() >> shift);
     }
     return bytes.append(content);
-}
-
-inline std::string Repeat(std::string_view bytes, int count) {
-    std::string all;
-    while (count-- > 0) {
-        all += bytes;
-    }
-    return all;
 }

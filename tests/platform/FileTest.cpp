@@ -2,41 +2,22 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <fstream>
-#include <iterator>
 #include <vector>
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "TempFolder.h"
+#include "Texts.h"
 #include "platform/system.h"
 
 namespace {
 
 using platform::FileMode;
 
-class FileTest : public testing::Test {
+class FileTest : public testing::Test, protected TempFolder {
 protected:
-    FileTest() {
-        EXPECT_EQ(platform::MakeTempFile("", "platform-test-", &folder_), 0u);
-        EXPECT_EQ(platform::RemoveFile(folder_), 0u);
-        EXPECT_EQ(platform::MakeFolder(folder_), 0u);
-    }
-    ~FileTest() override { std::filesystem::remove_all(folder_); }
-
-    std::string At(std::string_view name) const { return folder_ + "/" + std::string(name); }
-
-    std::string Put(std::string_view name, std::string_view content) const {
-        std::ofstream(At(name), std::ios::binary) << content;
-        return At(name);
-    }
-
-    static std::string Content(const std::string& path) {
-        std::ifstream file(path, std::ios::binary);
-        return {std::istreambuf_iterator<char>(file), {}};
-    }
-
     static std::uint32_t OpenCode(const std::string& path, FileMode mode) {
         int fd = -1;
         const std::uint32_t code = platform::OpenPath(path, mode, false, &fd);
@@ -55,10 +36,8 @@ protected:
         EXPECT_EQ(platform::OpenPath(path, mode, false, &fd), 0u);
         EXPECT_EQ(platform::WriteBytes(fd, "XY", 2), 2);
         platform::CloseFile(fd);
-        return Content(path);
+        return ReadFile(path);
     }
-
-    std::string folder_;
 };
 
 TEST_F(FileTest, OpensByMode) {
@@ -67,7 +46,7 @@ TEST_F(FileTest, OpensByMode) {
     EXPECT_EQ(AfterWriting(path, FileMode::Append), "XY345XY");
     EXPECT_EQ(AfterWriting(path, FileMode::Replace), "XY");
     EXPECT_EQ(OpenCode(path, FileMode::CreateNew), platform::kFileExists);
-    EXPECT_EQ(Content(path), "XY");
+    EXPECT_EQ(ReadFile(path), "XY");
     EXPECT_EQ(AfterWriting(At("b"), FileMode::Replace), "XY");
     EXPECT_EQ(AfterWriting(At("c"), FileMode::Append), "XY");
     EXPECT_EQ(AfterWriting(At("d"), FileMode::CreateNew), "XY");
@@ -80,8 +59,8 @@ TEST_F(FileTest, SaysWhyAFileDoesNotOpen) {
     EXPECT_EQ(OpenCode(At("none/none"), FileMode::Read), platform::kPathNotFound);
     EXPECT_EQ(OpenCode(At("none/none"), FileMode::Replace), platform::kPathNotFound);
     EXPECT_EQ(OpenCode(At("file/none"), FileMode::Read), platform::kPathNotFound);
-    EXPECT_EQ(OpenCode(folder_, FileMode::Read), platform::kAccessDenied);
-    EXPECT_EQ(OpenCode(folder_, FileMode::Replace), platform::kAccessDenied);
+    EXPECT_EQ(OpenCode(Path(), FileMode::Read), platform::kAccessDenied);
+    EXPECT_EQ(OpenCode(Path(), FileMode::Replace), platform::kAccessDenied);
     // The system would open "file" and never see the rest.
     EXPECT_EQ(OpenCode(At("file") + std::string("\0.edi", 5), FileMode::Read),
               platform::kFileNotFound);
@@ -96,7 +75,7 @@ TEST_F(FileTest, KeepsASecondWriterOut) {
         EXPECT_EQ(OpenCode(path, mode), platform::kSharingViolation);
     }
     EXPECT_EQ(OpenCode(path, FileMode::Read), 0u);
-    EXPECT_EQ(Content(path), "first");
+    EXPECT_EQ(ReadFile(path), "first");
     // A copy of the descriptor, as in a child process about to run its program.
     const int copy = dup(writer);
     platform::CloseFile(writer);
@@ -106,7 +85,7 @@ TEST_F(FileTest, KeepsASecondWriterOut) {
 
 TEST_F(FileTest, ReadsWritesAndSeeks) {
     int fd = -1;
-    ASSERT_EQ(platform::OpenPath(folder_ + "\\back", FileMode::Replace, false, &fd), 0u);
+    ASSERT_EQ(platform::OpenPath(Path() + "\\back", FileMode::Replace, false, &fd), 0u);
     EXPECT_TRUE(std::filesystem::exists(At("back")));
     EXPECT_EQ(platform::WriteBytes(fd, "0123456789", 10), 10);
     EXPECT_EQ(platform::SeekTo(fd, -4, 2), 6);
@@ -142,7 +121,7 @@ TEST_F(FileTest, TellsAndSetsAttributesAndTimes) {
     EXPECT_EQ(info.modified, 1'000'000'000'123);
     EXPECT_EQ(info.accessed, accessed);
 
-    ASSERT_EQ(platform::QueryFile(folder_ + "\\", &info), 0u);
+    ASSERT_EQ(platform::QueryFile(Path() + "\\", &info), 0u);
     EXPECT_TRUE(info.directory);
     ASSERT_EQ(platform::QueryFile("/dev/null", &info), 0u);
     EXPECT_TRUE(info.device);
@@ -154,9 +133,9 @@ TEST_F(FileTest, MovesWithoutReplacing) {
     const std::string from = Put("from", "new");
     const std::string to = Put("to", "old");
     EXPECT_EQ(platform::MovePath(from, to), platform::kAlreadyExists);
-    EXPECT_EQ(Content(from) + Content(to), "newold");
+    EXPECT_EQ(ReadFile(from) + ReadFile(to), "newold");
     EXPECT_EQ(platform::MovePath(from, At("free")), 0u);
-    EXPECT_EQ(Content(At("free")), "new");
+    EXPECT_EQ(ReadFile(At("free")), "new");
     EXPECT_EQ(platform::MovePath(from, At("free2")), platform::kFileNotFound);
     EXPECT_EQ(platform::MovePath(to, At("none/to")), platform::kPathNotFound);
 }
@@ -164,7 +143,7 @@ TEST_F(FileTest, MovesWithoutReplacing) {
 TEST_F(FileTest, MovesToAnotherVolume) {
     struct stat here {
     }, there{};
-    if (stat(folder_.c_str(), &here) != 0 || stat("/dev/shm", &there) != 0 ||
+    if (stat(Path().c_str(), &here) != 0 || stat("/dev/shm", &there) != 0 ||
         here.st_dev == there.st_dev || access("/dev/shm", W_OK) != 0) {
         GTEST_SKIP() << "needs a second volume at /dev/shm";
     }
@@ -175,17 +154,17 @@ TEST_F(FileTest, MovesToAnotherVolume) {
     ASSERT_EQ(platform::SetFileTimes(from, 1'000'000'000'000, 0, 0), 0u);
 
     EXPECT_EQ(platform::MovePath(from, other), platform::kAlreadyExists);
-    EXPECT_EQ(Content(from).size(), content.size());
-    EXPECT_EQ(Content(other), "");
+    EXPECT_EQ(ReadFile(from).size(), content.size());
+    EXPECT_EQ(ReadFile(other), "");
 
     ASSERT_EQ(platform::RemoveFile(other), 0u);
     EXPECT_EQ(platform::MovePath(from, other), 0u);
     EXPECT_FALSE(std::filesystem::exists(from));
-    EXPECT_EQ(Content(other), content);
+    EXPECT_EQ(ReadFile(other), content);
     platform::FileInfo info;
     EXPECT_EQ(platform::QueryFile(other, &info), 0u);
     EXPECT_EQ(info.modified, 1'000'000'000'000);
-    EXPECT_EQ(platform::MovePath(folder_, other + ".folder"), platform::kNotSameVolume);
+    EXPECT_EQ(platform::MovePath(Path(), other + ".folder"), platform::kNotSameVolume);
     EXPECT_EQ(platform::RemoveFile(other), 0u);
 }
 
@@ -199,23 +178,23 @@ TEST_F(FileTest, ListsMakesAndRemovesFolders) {
         names.emplace_back(name);
         return true;
     };
-    EXPECT_EQ(platform::ListNames(folder_, add), 0u);
+    EXPECT_EQ(platform::ListNames(Path(), add), 0u);
     std::sort(names.begin(), names.end());
     EXPECT_EQ(names, (std::vector<std::string>{"a", "b", "sub"}));
     int calls = 0;
-    EXPECT_EQ(platform::ListNames(folder_, [&](std::string_view) { return ++calls < 2; }), 0u);
+    EXPECT_EQ(platform::ListNames(Path(), [&](std::string_view) { return ++calls < 2; }), 0u);
     EXPECT_EQ(calls, 2);
     EXPECT_EQ(platform::ListNames(At("none"), add), platform::kFileNotFound);
-    EXPECT_EQ(platform::RemoveFolder(folder_), platform::kFolderNotEmpty);
+    EXPECT_EQ(platform::RemoveFolder(Path()), platform::kFolderNotEmpty);
     EXPECT_EQ(platform::RemoveFolder(At("sub")), 0u);
-    EXPECT_EQ(platform::RemoveFile(folder_), platform::kAccessDenied);
+    EXPECT_EQ(platform::RemoveFile(Path()), platform::kAccessDenied);
 }
 
 TEST_F(FileTest, MakesPathsAbsolute) {
     std::filesystem::create_directories(At("deep/er"));
     std::filesystem::create_directory_symlink(At("deep/er"), At("link"));
     const std::string current = std::filesystem::current_path();
-    const std::string real = std::filesystem::canonical(folder_);
+    const std::string real = std::filesystem::canonical(Path());
     const struct {
         std::string path, full;
     } kCases[] = {
@@ -235,8 +214,8 @@ TEST_F(FileTest, MakesPathsAbsolute) {
 
 TEST_F(FileTest, MakesTemporaryFilesForTheOwnerOnly) {
     std::string first, second;
-    ASSERT_EQ(platform::MakeTempFile(folder_ + "\\", "mim1", &first), 0u);
-    ASSERT_EQ(platform::MakeTempFile(folder_, "mim1", &second), 0u);
+    ASSERT_EQ(platform::MakeTempFile(Path() + "\\", "mim1", &first), 0u);
+    ASSERT_EQ(platform::MakeTempFile(Path(), "mim1", &second), 0u);
     EXPECT_NE(first, second);
     EXPECT_EQ(first.rfind(At("mim1"), 0), 0u) << first;
     struct stat status {};

@@ -4,11 +4,6 @@ namespace {
 
 using IssuingTest = CertMgrTest;
 
-std::string WithoutCr(std::string text) {
-    std::erase(text, '\r');
-    return text;
-}
-
 TEST_F(IssuingTest, AKeyIsCertifiedElsewhereAndLeavesAsAPfx) {
     ASSERT_EQ(host_.Do(METHOD(CREATE_KEY), {"../my key"}), 0);
     const std::string created = WithoutCr(host_.Config("CreatedKey"));

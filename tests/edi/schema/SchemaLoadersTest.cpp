@@ -1,4 +1,3 @@
-#include "edi/schema/SchemaLoaders.h"
 
 #include <cstring>
 #include <set>

@@ -74,12 +74,6 @@ std::string RoundTrip(Translator& there, std::string_view input, int form, std::
     return back.Output();
 }
 
-std::string Replaced(std::string text, std::string_view old, std::string_view replacement) {
-    const std::size_t at = text.find(old);
-    EXPECT_NE(at, std::string::npos) << old << " is not in " << text;
-    return at == std::string::npos ? text : text.replace(at, old.size(), replacement);
-}
-
 const std::string kGroup = "GS*PO*S1*R1*20260709*1200*1*X*005010~";
 const std::string kX12Note =
     std::string(kIsa) + kGroup + "ST*850*0001~MSG*hello~SE*3*0001~GE*1*1~IEA*1*000000001~";

@@ -19,13 +19,6 @@ inline std::string Text(const ByteString& text) {
     return std::string(text.View());
 }
 
-// The first match, which must be there.
-inline std::string Replaced(std::string text, std::string_view from, std::string_view to) {
-    const std::size_t at = text.find(from);
-    EXPECT_NE(at, text.npos) << from;
-    return at == text.npos ? text : text.replace(at, from.size(), to);
-}
-
 // Runs `openssl` with these words among the keys. "cms" gets what it needs for bytes and for old
 // ciphers.
 inline std::string OpenSsl(const std::string& words, std::string_view input = {}) {

@@ -6,6 +6,7 @@
 
 #include <gtest/gtest.h>
 
+#include "Texts.h"
 #include "pki/keyfiles/Pem.h"
 #include "pki/keyfiles/StoreContents.h"
 #include "pki/keyfiles/pkcs/Pkcs8.h"
@@ -22,13 +23,7 @@ inline std::string Fixture(std::string_view name) {
     return std::string(content.View());
 }
 
-inline std::string WithoutCr(std::string_view text) {
-    std::string lines(text);
-    std::erase(lines, '\r');
-    return lines;
-}
-
-inline std::string Replaced(std::string_view text, std::string_view find, std::string_view by) {
+inline std::string ReplacedAll(std::string_view text, std::string_view find, std::string_view by) {
     ByteString result(text);
     EXPECT_TRUE(result.Contains(find)) << find;
     EXPECT_EQ(result.ReplaceAll(find, by), 0);

@@ -8,7 +8,6 @@
 #include "pki/keyfiles/XmlKeys.h"
 #include "pki/keyfiles/ssh/OpenSshKey.h"
 #include "pki/keyfiles/ssh/PuttyKey.h"
-#include "pki/keyfiles/ssh/Ssh2PrivateKey.h"
 #include "pki/keyfiles/ssh/SshPublicKey.h"
 
 namespace {
@@ -77,8 +76,8 @@ TEST(SshKeysTest, ComparesCheckValuesAndTypes) {
 
 TEST(SshKeysTest, ThePuttyMacCoversTheCommentAsWritten) {
     const std::string file = Fixture("dsa-v2.ppk");
-    EXPECT_EQ(Opened(Replaced(file, "\n", "\r\n"), "secret").code, 0);
-    const Opened trimmed(Replaced(file, "padded \n", "padded\n"), "secret");
+    EXPECT_EQ(Opened(ReplacedAll(file, "\n", "\r\n"), "secret").code, 0);
+    const Opened trimmed(ReplacedAll(file, "padded \n", "padded\n"), "secret");
     EXPECT_EQ(trimmed.code, 280);
     EXPECT_EQ(trimmed.message.View(), "Error decoding key: The specified password is not correct.");
 }
@@ -197,12 +196,12 @@ TEST(XmlKeysTest, FindsCertificatesAndKeysAtAnyDepth) {
         WriteX509Data(*Opened(Fixture("leaf.crt")).contents.Entries().at(0).CertificateAt(0), data),
         0);
     const Opened opened("<a xmlns:s='urn:s'><b><c/>" + Fixture("rsa-node.xml") + "</b>" +
-                        Repeat("<d>", 100) + Replaced(data.View(), "X509", "s:X509") +
+                        Repeat("<d>", 100) + ReplacedAll(data.View(), "X509", "s:X509") +
                         Repeat("</d>", 100) + "</a>");
     ASSERT_EQ(opened.contents.Entries().size(), 2u) << opened.trace.Data();
     EXPECT_EQ(opened.contents.Entries()[0].CertificateAt(0)->encoded.View(), Fixture("leaf.der"));
     EXPECT_EQ(opened.contents.Entries()[1].GetKind(), StoreEntry::Kind::Key);
-    const std::string chain = Replaced(data.View(), "</X509Data>", data.View().substr(10));
+    const std::string chain = ReplacedAll(data.View(), "</X509Data>", data.View().substr(10));
     EXPECT_EQ(Opened(chain).contents.Entries().size(), 2u);
 
     const std::pair<const char*, int> kRefused[] = {

@@ -5,7 +5,6 @@
 #include "TempFolder.h"
 #include "pki/Hex.h"
 #include "pki/keyfiles/KeyFixtures.h"
-#include "pki/keyfiles/ssh/SshPublicKey.h"
 
 namespace {
 
@@ -107,7 +106,7 @@ TEST(StoreContentsTest, ReadsEdwardsKeysOfSsh) {
     const KeyPtr expected = Opened(Fixture("sshed-ssh.pub")).Key();
     const std::string openSsh = Fixture("sshed-openssh");
     for (const std::string& text :
-         {openSsh, Replaced(openSsh, "\n", "\r\n"), Fixture("sshed-v2.ppk")}) {
+         {openSsh, ReplacedAll(openSsh, "\n", "\r\n"), Fixture("sshed-v2.ppk")}) {
         const KeyPtr key = Opened(text, "secret").Key();
         EXPECT_TRUE(key->HasPrivateKey() && key->okp.Check(true)) << text;
         EXPECT_TRUE(HaveSamePublicKey(*key, *expected));

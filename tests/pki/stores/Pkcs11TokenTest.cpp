@@ -53,7 +53,7 @@ protected:
 
 TEST_F(Pkcs11TokenTest, TextsShowTheKeysWithoutTheToken) {
     CertStore store;
-    ASSERT_EQ(store.Load(Replaced(texts_["rsa"], "\r\n", "\r"), "", "*", StoreType::Auto), 0);
+    ASSERT_EQ(store.Load(ReplacedAll(texts_["rsa"], "\r\n", "\r"), "", "*", StoreType::Auto), 0);
     EXPECT_EQ(store.GetStoreType(), StoreType::SecurityKey);
     EXPECT_STREQ(store.GetSubject(), "CN=Leaf");
     EXPECT_TRUE(store.HasPrivateKey());
