@@ -2,7 +2,6 @@
 
 #include "as2/As2Text.h"
 #include "as2/profiles/FileNameText.h"
-#include "mime/headers/HeaderFields.h"
 #include "pki/stores/StoreErrors.h"
 #include "runtime/io/FileHelpers.h"
 #include "runtime/text/TextHelpers.h"

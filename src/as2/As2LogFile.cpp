@@ -1,6 +1,5 @@
 #include "as2/As2LogFile.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "platform/system.h"

@@ -1,7 +1,5 @@
 #include "auth/DigestMd5State.h"
 
-#include <algorithm>
-
 #include "auth/AuthText.h"
 #include "auth/Directives.h"
 #include "crypto/symmetric/ConstantTime.h"

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "http/HttpText.h"
 #include "runtime/text/TextHelpers.h"
 
 Cookie Cookie::Parse(std::string_view text) {

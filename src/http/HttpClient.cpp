@@ -6,7 +6,6 @@
 
 #include "http/HttpExchange.h"
 #include "http/platform/PlatformHttpWorker.h"
-#include "net/NetEvents.h"
 
 namespace {
 

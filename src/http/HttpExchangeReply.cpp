@@ -1,6 +1,4 @@
 // The response's side.
-#include <utility>
-
 #include "http/HttpExchange.h"
 
 namespace {

@@ -1,6 +1,5 @@
 // The code page conversions of ByteString. Each converts into a new string first: the source may
 // be the content itself, and a failure leaves the content as it was.
-#include <string>
 #include <utility>
 
 #include "platform/text/text.h"

@@ -1,8 +1,6 @@
 #include "xml/XmlNodeRef.h"
 #include "runtime/text/TextHelpers.h"
 
-#include <algorithm>
-
 int XmlNodeRef::Select() const {
     return document_ == nullptr ? kInvalidXPath.code : document_->Select(element_);
 }

@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "runtime/text/TextHelpers.h"
-
 namespace {
 
 constexpr Failure kNoUtf16Text{306, "UTF-16 support not currently available."};

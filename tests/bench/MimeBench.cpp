@@ -3,7 +3,6 @@
 // Each case runs in a process of its own, whose processor time and peak memory are shown.
 //
 // usage: mime_bench [FOLDER for 1 GB of files]
-#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>

@@ -5,7 +5,6 @@
 #include <openssl/ssl.h>
 
 #include <cstdio>
-#include <cstdlib>
 #include <memory>
 
 #include "bench/CryptoBench.h"

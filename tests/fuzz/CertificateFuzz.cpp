@@ -1,6 +1,5 @@
 // Any bytes as a peer's certificate, with all that is then shown of it and decided on it.
 #include <cstdlib>
-#include <cstring>
 
 #include "pki/x509/CertificateChainEntry.h"
 #include "pki/x509/HostName.h"

@@ -1,7 +1,6 @@
 // Documents of all five standards, read by a host whose event handler does whatever the interface
 // offers: it parses, resets, loads schemas, changes settings and delimiters, selects nodes, reads
 // every property, and destroys the instance.
-#include <cstdlib>
 #include <random>
 #include <string>
 

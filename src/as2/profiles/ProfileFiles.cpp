@@ -1,5 +1,4 @@
 // The tree of profiles.
-#include <algorithm>
 #include <utility>
 #include <vector>
 

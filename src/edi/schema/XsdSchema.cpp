@@ -1,6 +1,5 @@
 // XML Schemas whose element names follow the structure of an EDI document, and whose annotations
 // say what XML Schema has no words for.
-#include <algorithm>
 #include <unordered_map>
 
 #include "edi/schema/SchemaDocument.h"

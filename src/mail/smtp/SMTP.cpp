@@ -4,7 +4,6 @@
 #include "mime/headers/HeaderFolding.h"
 #include "platform/network/address.h"
 #include "platform/system.h"
-#include "runtime/text/TextHelpers.h"
 
 namespace {
 

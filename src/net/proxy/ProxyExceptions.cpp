@@ -1,6 +1,5 @@
 #include "net/proxy/ProxyExceptions.h"
 
-#include <algorithm>
 #include <string>
 
 #include "platform/network/user_proxy.h"

@@ -1,5 +1,4 @@
 // The new certificates and requests of a CertManager.
-#include <algorithm>
 #include <set>
 
 #include "pki/certmgr/CertManager.h"

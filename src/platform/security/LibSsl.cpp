@@ -1,7 +1,6 @@
 #include "platform/security/LibSsl.h"
 
 #include <span>
-#include <string_view>
 
 #include "platform/security/secure_channel.h"
 #include "platform/system.h"

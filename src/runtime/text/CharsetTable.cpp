@@ -3,7 +3,6 @@
 #include <iterator>
 
 #include "runtime/text/CharacterSets.h"
-#include "runtime/text/TextHelpers.h"
 
 namespace {
 

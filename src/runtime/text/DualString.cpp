@@ -1,7 +1,5 @@
 #include "runtime/text/DualString.h"
 
-#include <string>
-
 #include "platform/text/text.h"
 
 void DualString::Clear() {

@@ -8,7 +8,6 @@
 #include <vector>
 
 #include "runtime/codec/Codecs.h"
-#include "runtime/codec/Iso2022Jp.h"
 #include "runtime/codec/Punycode.h"
 #include "runtime/text/TextHelpers.h"
 

@@ -1,6 +1,5 @@
 #include "crypto/publickey/ec/EcIes.h"
 
-#include <algorithm>
 #include <iterator>
 
 #include "crypto/publickey/ec/Ecdsa.h"

@@ -5,7 +5,6 @@
 
 #include "crypto/symmetric/hash/HashState.h"
 #include "crypto/symmetric/hash/HmacObject.h"
-#include "runtime/text/TextHelpers.h"
 
 namespace {
 

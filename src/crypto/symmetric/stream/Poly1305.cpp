@@ -1,7 +1,6 @@
 #include "crypto/symmetric/stream/Poly1305.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "crypto/symmetric/cpu.h"
 #include "runtime/ByteOrder.h"

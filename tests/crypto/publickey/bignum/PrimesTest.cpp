@@ -1,6 +1,7 @@
 #include "crypto/publickey/bignum/primes.h"
 
-#include "crypto/VectorFile.h"
+#include <gtest/gtest.h>
+
 #include "crypto/publickey/dsa/DhGroups.h"
 
 namespace {
