@@ -18,10 +18,10 @@
 #include "as2/sender/OutgoingContent.h"
 #include "as2/sender/PartnerPlan.h"
 #include "as2/sender/ReceiptCheck.h"
-#include "as2/sender/RecipientList.h"
 #include "as2/sender/RequestSpool.h"
 #include "as2/sender/SenderOptions.h"
 #include "mime/smime/MessageProtection.h"
+#include "mime/smime/RecipientList.h"
 
 class RestartSet;
 struct VerificationData;

@@ -65,7 +65,7 @@ int SmimeProcessor::Reset() {
 
 int SmimeProcessor::ResetSettings() {
     static_cast<SmimeProcessorSettings&>(*this) = {};
-    recipients_.clear();
+    recipients.SetCount(0);
     inputFileData_.Clear();
     outputFileData_.Clear();
     transferEncodeInput_ = false;
@@ -160,15 +160,6 @@ int SmimeProcessor::SetStoreType(StoreType type) {
     }
     certificate.SetStoreType(type);
     return 0;
-}
-
-void SmimeProcessor::SetRecipientCount(int count) {
-    recipients_.resize(static_cast<std::size_t>(std::clamp(count, 0, kMostRecipients)));
-}
-
-SmimeProcessor::Recipient* SmimeProcessor::RecipientAt(int index) {
-    return index < 0 || index >= RecipientCount() ? nullptr
-                                                  : &recipients_[static_cast<std::size_t>(index)];
 }
 
 int SmimeProcessor::GetOutputBase64(ByteString& text) const {

@@ -4,10 +4,10 @@
 // "UseCryptoAPI" chooses other headers and error texts around the same CMS code.
 #pragma once
 
-#include <deque>
 #include <vector>
 
 #include "mime/smime/MessageProtection.h"
+#include "mime/smime/RecipientList.h"
 #include "mime/smime/SmimeDecodeChain.h"
 
 inline constexpr EventType kRecipientInfoEvent{"RecipientInfo",
@@ -71,14 +71,6 @@ struct SmimeProcessorSettings {
 
 class SmimeProcessor : public ObjectBase, public SmimeProcessorSettings, private SmimeDecodeEvents {
 public:
-    static constexpr int kMostRecipients = 128;
-
-    struct Recipient {
-        SecretString store, password;
-        StoreType type = StoreType::User;
-        ByteString subject, encoded;
-    };
-
     // A new processor is as after Reset.
     [[nodiscard]] int Reset();
     [[nodiscard]] int ResetSettings();
@@ -95,16 +87,13 @@ public:
     // Of `certificate`; 278 for a security key.
     [[nodiscard]] int SetStoreType(StoreType type);
 
-    // Cut to 0 to 128.
-    void SetRecipientCount(int count);
-    int RecipientCount() const { return static_cast<int>(recipients_.size()); }
-    // Null outside the list.
-    Recipient* RecipientAt(int index);
+    void SetRecipientCount(int count) { recipients.SetCount(count); }
 
     // The header lines that go inside the protection, for an operation that encrypts or signs.
     [[nodiscard]] int PrepareEntityHeaders(SmimeOperation operation, ByteString& headers);
 
     CertStore certificate;  // signs and decrypts
+    RecipientList recipients;
     // The only signer to accept, if it has a selection; a verification leaves the signer here.
     CertManager signerCertificate;
     bool includeChain = false;
@@ -155,7 +144,6 @@ private:
     int KeepMics(std::string_view headers, std::string_view content);
     int ReportCryptoApiError(int code);
 
-    std::deque<Recipient> recipients_;
     ByteString inputFileData_, outputFileData_;
     bool transferEncodeInput_ = false;
     SmimeDecodeChain* chain_ = nullptr;  // while one runs

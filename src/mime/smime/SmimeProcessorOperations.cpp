@@ -43,17 +43,15 @@ int SmimeProcessor::SetUpSigning(MessageProtection& protection) {
 }
 
 int SmimeProcessor::SetUpEncryption(MessageProtection& protection) {
-    if (recipients_.empty()) {
+    if (recipients.Count() == 0) {
         return ReportFailure(kNoRecipients);
     }
     RETURN_IF_ERROR(protection.SetEncryptionAlgorithm(encryptionAlgorithm.View()));
     if (encryptionAlgorithm.Equals(Oid::kRc2Cbc)) {
         protection.encryptionKeyBits = rc2KeyBits != 0 ? rc2KeyBits : ContentKeyBits(Oid::kRc2Cbc);
     }
-    for (const Recipient& entry : recipients_) {
-        const int code =
-            protection.recipientCerts.Add({entry.store.View(), entry.type, entry.password.View(),
-                                           entry.subject.View(), entry.encoded.View()});
+    for (int i = 0; i < recipients.Count(); ++i) {
+        const int code = recipients.AddTo(protection.recipientCerts, i);
         RETURN_IF_ERROR(ReportResultOf(*this, protection.recipientCerts, code));
     }
     if (!useInternalSecurityApi) {

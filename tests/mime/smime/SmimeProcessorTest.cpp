@@ -15,7 +15,9 @@ struct Processor : SmimeProcessor {
         EXPECT_EQ(certificate.CopyFrom(Party(owner)), 0);
         Configure(*this, useCryptoApi ? "UseCryptoAPI=true" : "UseInternalSecurityAPI=true");
         SetRecipientCount(1);
-        RecipientAt(0)->encoded = ByteString(Party("bob").GetSelected()->encoded.View());
+        EXPECT_EQ(recipients.SetBytes<&RecipientList::Recipient::encoded>(
+                      0, Party("bob").GetSelected()->encoded.View()),
+                  0);
     }
 
     int RunOn(SmimeOperation operation, std::string_view body, std::string_view headers = "") {

@@ -16,6 +16,7 @@ public:
     };
 
     int Count() const { return static_cast<int>(recipients_.size()); }
+    // Cut to 0 to 128.
     void SetCount(int count) {
         recipients_.resize(static_cast<std::size_t>(std::clamp(count, 0, kMostRecipients)));
     }
