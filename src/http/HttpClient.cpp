@@ -91,10 +91,6 @@ void HttpClient::TakePostData(ByteString&& bytes) {
     postData_ = std::make_shared<const ByteString>(std::move(bytes));
 }
 
-std::string_view HttpClient::GetPostData() const {
-    return postData_ == nullptr ? std::string_view() : postData_->View();
-}
-
 int HttpClient::SetLocalFile(const char* name) {
     RETURN_IF_ERROR(request_.localFile.SetAnsi(name));
     if (!IsEmptyStr(name)) {

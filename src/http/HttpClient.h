@@ -66,7 +66,6 @@ public:
     HttpOptions& Http() { return options_; }
     [[nodiscard]] int SetPostData(std::string_view bytes);
     void TakePostData(ByteString&& bytes);
-    std::string_view GetPostData() const;
     // A name makes the client forget the output stream.
     [[nodiscard]] int SetLocalFile(const char* name);
     [[nodiscard]] int SetHttpVersion(std::string_view text);
