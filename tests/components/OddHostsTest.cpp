@@ -10,6 +10,7 @@
 #include "component/Exports.h"
 #include "components/ComponentHost.h"
 #include "pki/stores/OwnStores.h"
+#include "runtime/SettingTable.h"
 
 namespace {
 
@@ -116,6 +117,22 @@ public:
         }
     }
 
+    void ConfigAll() {
+        const std::unique_ptr<ObjectBase> engine = type_.create();
+        for (const SettingTable* table : ListSettingTables(*engine)) {
+            for (const SettingRow& row : table->rows) {
+                const std::string name(row.NameWithoutIndex());
+                for (const char* rest : {"", "=", "=-1", "=2147483648", "[-1]", "[2147483647]=1",
+                                         "[0]=1", "=127.0.0.1", "=%n\xFF\r\n", "=1,2;3:4*5=6"}) {
+                    Run([&](ComponentInstance& self) {
+                        const char* reply = nullptr;
+                        return self.Engine().ConfigText((name + rest).c_str(), reply);
+                    });
+                }
+            }
+        }
+    }
+
 private:
     // As the exports do.
     template <class Action>
@@ -176,6 +193,10 @@ TEST(OddHostsTest, NoValueBreaksAComponent) {
             host.WriteAll();
             host.ReadAll();
             host.CallAll();
+            // Apart: a local port that equals the peer's would connect a client to itself.
+            OddHost configured(*type, flags);
+            configured.ConfigAll();
+            configured.ReadAll();
         }
     }
     std::filesystem::current_path(before);
