@@ -57,7 +57,7 @@ extern "C" {
  * texts, byte blocks (their sizes in `lengths`), integers, pointers to 64-bit integers, and
  * QuorvelEDI_EvtStr records for texts that the host may replace. A handler overwrites in/out
  * integers in place, and in/out bytes by its own pointer and size, valid until the next event.
- * Returning anything but 0 reports an error of the handler.
+ * Returning anything but 0 reports an error of the handler, which must not throw.
  *
  * Event ids 500 to 506 are requests to a stream that the host serves from its callback. */
 typedef int (*QuorvelEDI_Callback)(void* callbackParameter, int event, int parameterCount,
