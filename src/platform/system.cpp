@@ -6,12 +6,16 @@
 #include <new>
 
 #include <dlfcn.h>
+#include <fcntl.h>
 #include <malloc.h>
 #include <sys/mman.h>
 #include <sys/random.h>
+#include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include "platform/files/NativePath.h"
+#include "platform/files/file.h"
 #include "platform/large_pages.h"
 
 namespace platform {
@@ -47,6 +51,16 @@ constexpr struct {
     {EILSEQ, kNoTranslation},
 };
 
+// Some sandboxes refuse the call and have the device.
+void ReadRandomDevice(void* out, std::size_t size) {
+    const Descriptor device(OpenDescriptor("/dev/urandom", O_RDONLY, 0));
+    struct stat status {};
+    if (fstat(device.Get(), &status) != 0 || !S_ISCHR(status.st_mode) ||
+        ReadFully(device.Get(), out, size) != static_cast<std::int64_t>(size)) {
+        std::abort();
+    }
+}
+
 }  // namespace
 
 std::uint32_t LastError() {
@@ -71,7 +85,7 @@ void FillRandom(void* out, std::size_t size) {
     while (size > 0) {
         const ssize_t count = getrandom(at, size, 0);
         if (count < 0 && errno != EINTR) {
-            std::abort();
+            return ReadRandomDevice(at, size);
         }
         if (count > 0) {
             at += count;

@@ -39,8 +39,8 @@ void SetError(std::uint32_t code);
 // The published number of an errno value; 0 for 0.
 std::uint32_t FromErrno(int error);
 
-// Cryptographically strong bytes. Ends the process when the kernel has none to give: going on
-// with weak keys would be worse.
+// Cryptographically strong bytes, from the system call or, where that is refused, /dev/urandom.
+// Ends the process when neither has any to give: going on with weak keys would be worse.
 void FillRandom(void* out, std::size_t size);
 
 // Milliseconds of a clock that never jumps; only differences mean anything.

@@ -1,9 +1,11 @@
 #include <cstdio>
 
 #include <dlfcn.h>
+#include <sys/resource.h>
 
 #include "auth/SspiGssContext.h"
 #include "peers/Kdc.h"
+#include "platform/security/auth.h"
 
 namespace {
 
@@ -52,6 +54,20 @@ TEST_F(MissingLibraryTest, AMissingNtlmMechanismNamesTheWaysOut) {
     const peers::ScopedVariable realms("KRB5_CONFIG", folder_.At("none"));
     EXPECT_EXIT(LogInAndExit("ntlm"), testing::ExitedWithCode(0),
                 "^880 Could not acquire .*gss-ntlmssp.*UseSystemSSPI.*; 882 885 1119 ");
+}
+
+TEST_F(MissingLibraryTest, AMomentWithoutDescriptorsDoesNoLastingHarm) {
+    const auto load = [this] {
+        rlimit usual{};
+        getrlimit(RLIMIT_NOFILE, &usual);
+        const rlimit none{0, usual.rlim_max};
+        setrlimit(RLIMIT_NOFILE, &none);
+        const bool failed = !platform::HasSecurityLibrary();
+        setrlimit(RLIMIT_NOFILE, &usual);
+        std::filesystem::remove_all(folder_.Path());
+        return failed && platform::HasSecurityLibrary();
+    };
+    EXPECT_EXIT(std::_Exit(load() ? 0 : 1), testing::ExitedWithCode(0), "");
 }
 
 }  // namespace

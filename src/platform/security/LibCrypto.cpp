@@ -1,24 +1,24 @@
 #include "platform/security/LibCrypto.h"
 
-#include "platform/system.h"
+#include "platform/security/SystemLibrary.h"
 
 namespace platform {
 
 namespace {
 
-bool BindAll(LibCrypto& crypto) {
-    void* library = OpenLibrary("libcrypto.so." OPENSSL_MSTR(OPENSSL_SHLIB_VERSION));
+bool Bind(void* library, LibCrypto& crypto) {
 #define BIND_FUNCTION(name) &&BindSymbol(library, #name, crypto.name)
-    return library != nullptr LIBCRYPTO_FUNCTIONS(BIND_FUNCTION);
+    return true LIBCRYPTO_FUNCTIONS(BIND_FUNCTION);
 #undef BIND_FUNCTION
 }
+
+constinit SystemLibrary<LibCrypto> library("libcrypto.so." OPENSSL_MSTR(OPENSSL_SHLIB_VERSION),
+                                           Bind);
 
 }  // namespace
 
 const LibCrypto* LibCrypto::Load() {
-    static LibCrypto crypto;
-    static const bool loaded = BindAll(crypto);
-    return loaded ? &crypto : nullptr;
+    return library.Load();
 }
 
 }  // namespace platform

@@ -2,19 +2,20 @@
 
 #include <span>
 
+#include "platform/security/SystemLibrary.h"
 #include "platform/security/secure_channel.h"
-#include "platform/system.h"
 
 namespace platform {
 
 namespace {
 
-bool BindAll(LibSsl& lib) {
-    void* library = OpenLibrary("libssl.so." OPENSSL_MSTR(OPENSSL_SHLIB_VERSION));
+bool Bind(void* library, LibSsl& lib) {
 #define BIND_FUNCTION(name) &&BindSymbol(library, #name, lib.name)
-    return library != nullptr LIBSSL_FUNCTIONS(BIND_FUNCTION);
+    return true LIBSSL_FUNCTIONS(BIND_FUNCTION);
 #undef BIND_FUNCTION
 }
+
+constinit SystemLibrary<LibSsl> library("libssl.so." OPENSSL_MSTR(OPENSSL_SHLIB_VERSION), Bind);
 
 struct AlgorithmRow {
     int nid;
@@ -51,9 +52,7 @@ AlgorithmId Find(std::span<const AlgorithmRow> rows, int nid) {
 }  // namespace
 
 const LibSsl* LibSsl::Load() {
-    static LibSsl lib;
-    static const bool loaded = BindAll(lib);
-    return loaded ? &lib : nullptr;
+    return library.Load();
 }
 
 int EmptyErrorQueue::Reason() const {

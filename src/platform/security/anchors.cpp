@@ -13,11 +13,18 @@ namespace platform {
 
 namespace {
 
+// What could be read, and whether that is all. Damage looks like a moment without memory, so what
+// isn't whole serves once, and is read again for the next chain.
+struct Certificates {
+    std::vector<NativeCertificate> list;
+    bool isWhole = true;
+};
+
 struct KeptAnchors {
     std::mutex lock;
-    std::optional<std::vector<NativeCertificate>> bundle;
-    std::shared_ptr<const SystemTrust> system;
-    std::string storesStamp;  // of the stores that `system` was made from
+    std::optional<Certificates> bundle;
+    std::shared_ptr<const SystemTrust> system;  // null unless all of it could be read
+    std::string storesStamp;                    // of the stores that `system` was made from
     Anchors listed;
     std::vector<std::string> list;  // what `listed` was made from
 };
@@ -36,57 +43,66 @@ Anchors NewAnchors(const LibCrypto& crypto) {
     return anchors;
 }
 
-void Add(const LibCrypto& crypto, const NativeCertificate& certificate, const Anchors& anchors) {
-    if (certificate != nullptr && anchors != nullptr) {
-        crypto.X509_STORE_add_cert(anchors.get(), certificate.get());
-    }
-}
-
-// False at the end of the file; a damaged certificate is passed over.
-bool ReadNext(const LibCrypto& crypto, BIO* file, std::vector<NativeCertificate>& certificates) {
-    const ErrorQueueMark mark(crypto);
-    const auto noPassword = [](char*, int, int, void*) { return -1; };  // rather than a prompt
-    const NativeCertificate& certificate = certificates.emplace_back(
-        crypto.PEM_read_bio_X509_AUX(file, nullptr, noPassword, nullptr), crypto.X509_free);
-    const int reason = ERR_GET_REASON(crypto.ERR_peek_last_error());
-    return certificate != nullptr || (reason != PEM_R_NO_START_LINE && reason != 0);
+// False when there is no such certificate, or no memory.
+bool Add(const LibCrypto& crypto, const NativeCertificate& certificate, const Anchors& anchors) {
+    return certificate != nullptr && anchors != nullptr &&
+           crypto.X509_STORE_add_cert(anchors.get(), certificate.get()) == 1;
 }
 
 // By hand, since libcrypto's own loaders empty the error queue.
-std::vector<NativeCertificate> ReadBundle(const LibCrypto& crypto) {
+Certificates ReadBundle(const LibCrypto& crypto) {
     const std::unique_ptr<BIO, decltype(&BIO_free)> file(
         crypto.BIO_new_file(BundlePath().c_str(), "re"), crypto.BIO_free);
-    std::vector<NativeCertificate> certificates;
-    while (file != nullptr && ReadNext(crypto, file.get(), certificates)) {
+    const auto noPassword = [](char*, int, int, void*) { return -1; };  // rather than a prompt
+    Certificates bundle;
+    bundle.isWhole = file != nullptr;
+    int reason = 0;
+    while (file != nullptr && reason != PEM_R_NO_START_LINE && reason != ERR_R_MALLOC_FAILURE) {
+        const ErrorQueueMark mark(crypto);
+        NativeCertificate certificate(
+            crypto.PEM_read_bio_X509_AUX(file.get(), nullptr, noPassword, nullptr),
+            crypto.X509_free);
+        if (certificate != nullptr) {
+            bundle.list.push_back(std::move(certificate));
+            continue;
+        }
+        const unsigned long error = crypto.ERR_peek_last_error();
+        reason = error == 0 ? ERR_R_MALLOC_FAILURE : ERR_GET_REASON(error);
+        bundle.isWhole &= reason == PEM_R_NO_START_LINE;  // which is the end of the file
     }
-    return certificates;
+    return bundle;
 }
 
 // A store that can't be read vouches for nobody.
-std::vector<NativeCertificate> ReadBothStores(const LibCrypto& crypto, const char* name) {
-    std::vector<NativeCertificate> certificates;
+Certificates ReadBothStores(const LibCrypto& crypto, const char* name) {
+    Certificates certificates;
     for (const StorePlace place : kStorePlaces) {
         std::vector<StoreRecord> records;
-        if (ReadStore({place, name}, &records) == 0) {
-            for (const StoreRecord& record : records) {
-                certificates.push_back(DecodeCertificate(crypto, record.certificate));
-            }
+        if (ReadStore({place, name}, &records) != 0) {
+            certificates.isWhole = false;
+            continue;
+        }
+        for (const StoreRecord& record : records) {
+            certificates.list.push_back(DecodeCertificate(crypto, record.certificate));
+            certificates.isWhole &= certificates.list.back() != nullptr;
         }
     }
     return certificates;
 }
 
 std::shared_ptr<const SystemTrust> ReadSystemTrust(const LibCrypto& crypto,
-                                                   const std::vector<NativeCertificate>& bundle) {
+                                                   const Certificates& bundle, bool& isWhole) {
     auto trust = std::make_shared<SystemTrust>();
     trust->anchors = NewAnchors(crypto);
-    for (const NativeCertificate& root : bundle) {
-        Add(crypto, root, trust->anchors);
+    const Certificates roots = ReadBothStores(crypto, "ROOT");
+    Certificates others = ReadBothStores(crypto, "CA");
+    isWhole = bundle.isWhole && roots.isWhole && others.isWhole;
+    for (const Certificates* source : {&bundle, &roots}) {
+        for (const NativeCertificate& root : source->list) {
+            isWhole &= Add(crypto, root, trust->anchors);
+        }
     }
-    for (const NativeCertificate& root : ReadBothStores(crypto, "ROOT")) {
-        Add(crypto, root, trust->anchors);
-    }
-    trust->candidates = ReadBothStores(crypto, "CA");
+    trust->candidates = std::move(others.list);
     return trust;
 }
 
@@ -115,14 +131,17 @@ std::shared_ptr<const SystemTrust> CurrentSystemTrust(const LibCrypto& crypto) {
     }
     KeptAnchors& kept = Kept();
     const std::lock_guard guard(kept.lock);
-    if (!kept.bundle) {
+    if (kept.system != nullptr && kept.storesStamp == stamp) {
+        return kept.system;
+    }
+    if (!kept.bundle || !kept.bundle->isWhole) {
         kept.bundle = ReadBundle(crypto);
     }
-    if (kept.system == nullptr || kept.system->anchors == nullptr || kept.storesStamp != stamp) {
-        kept.system = ReadSystemTrust(crypto, *kept.bundle);
-        kept.storesStamp = std::move(stamp);
-    }
-    return kept.system;
+    bool isWhole = false;
+    const std::shared_ptr<const SystemTrust> trust = ReadSystemTrust(crypto, *kept.bundle, isWhole);
+    kept.system = isWhole ? trust : nullptr;
+    kept.storesStamp = std::move(stamp);
+    return trust;
 }
 
 Anchors ListedAnchors(const LibCrypto& crypto, std::span<const std::string_view> certificates) {
@@ -133,13 +152,14 @@ Anchors ListedAnchors(const LibCrypto& crypto, std::span<const std::string_view>
         return kept.listed;
     }
     const Anchors anchors = NewAnchors(crypto);
+    bool isWhole = true;
     for (const std::string_view der : certificates) {
-        Add(crypto, DecodeCertificate(crypto, der), anchors);
+        isWhole &= Add(crypto, DecodeCertificate(crypto, der), anchors);
     }
     std::vector<std::string> list(certificates.begin(), certificates.end());
     const std::lock_guard guard(kept.lock);
     kept.list = std::move(list);
-    kept.listed = anchors;
+    kept.listed = isWhole ? anchors : nullptr;
     return anchors;
 }
 

@@ -1,13 +1,12 @@
 #include "platform/security/auth.h"
 
 #include <algorithm>
-#include <optional>
 
 #include <gssapi/gssapi.h>
 #include <gssapi/gssapi_ext.h>
 #include <krb5.h>
 
-#include "platform/system.h"
+#include "platform/security/SystemLibrary.h"
 
 namespace platform {
 namespace {
@@ -39,24 +38,15 @@ struct Functions {
 #undef DECLARE
 };
 
-std::optional<Functions> LoadFunctions() {
-    void* const library = OpenLibrary("libgssapi_krb5.so.2");
-    if (library == nullptr) {
-        return std::nullopt;
-    }
-    Functions functions;
-    bool complete = true;
-#define BIND(name)                                                                    \
-    functions.name = reinterpret_cast<decltype(&::name)>(FindSymbol(library, #name)); \
-    complete = complete && functions.name != nullptr;
-    SECURITY_FUNCTIONS(BIND)
+bool Bind(void* library, Functions& functions) {
+#define BIND(name) &&BindSymbol(library, #name, functions.name)
+    return true SECURITY_FUNCTIONS(BIND);
 #undef BIND
-    return complete ? std::optional(functions) : std::nullopt;
 }
 
-const std::optional<Functions>& Library() {
-    static const std::optional<Functions> functions = LoadFunctions();
-    return functions;
+const Functions* Library() {
+    static constinit SystemLibrary<Functions> library("libgssapi_krb5.so.2", Bind);
+    return library.Load();
 }
 
 // Object identifiers, as the content of their DER element.
@@ -154,7 +144,7 @@ std::string DescribeStatus(OM_uint32 status, int kind) {
 }  // namespace
 
 bool HasSecurityLibrary() {
-    return Library().has_value();
+    return Library() != nullptr;
 }
 
 std::uint32_t GetDefaultRealm(std::string& realm) {

@@ -2,6 +2,7 @@
 #include <thread>
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include "TempFolder.h"
 #include "pki/x509/Fixtures.h"
@@ -195,6 +196,35 @@ TEST(PeerCertificateTest, TrustsTheBundleAndKeepsTheHostsErrorQueue) {
     EXPECT_EQ(Check("under-ed-root ed-root", "").trustErrors, 0x20u);
     EXPECT_EQ(Check("direct", "?").trustErrors, 0x10000u);  // a list shuts the bundle out
     EXPECT_EQ(crypto->ERR_peek_last_error(), hostError);
+}
+
+// What the first checks found missing must not stay missing for the whole process, so this has one
+// of its own.
+TEST(PeerCertificateTest, AMomentWithoutDescriptorsDoesNoLastingHarm) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const TempFolder folder;
+    const std::string bundle = folder.Put("bundle", PemOf(CertificateDer("root")));
+    ASSERT_EQ(setenv("SSL_CERT_FILE", bundle.c_str(), 1), 0);
+    const std::string leaf = CertificateDer("leaf"), middle = CertificateDer("middle");
+    const std::string_view sent[] = {leaf, middle};
+    const auto isTrusted = [&](bool hasDescriptors) {
+        rlimit usual{};
+        getrlimit(RLIMIT_NOFILE, &usual);
+        const rlimit limit{hasDescriptors ? usual.rlim_cur : 0, usual.rlim_max};
+        setrlimit(RLIMIT_NOFILE, &limit);
+        const int code = CheckPeerCertificate({sent, true, kHost, 0, ""}).status.code;
+        setrlimit(RLIMIT_NOFILE, &usual);
+        return code == 0;
+    };
+    const auto check = [&] {
+        const bool trustsWithoutLibrary = isTrusted(false);
+        const bool isLoaded = platform::LibCrypto::Load() != nullptr;
+        const bool trustsWithoutBundle = isTrusted(false);
+        const bool trustsInTheEnd = isTrusted(true);
+        std::filesystem::remove_all(folder.Path());
+        return !trustsWithoutLibrary && isLoaded && !trustsWithoutBundle && trustsInTheEnd;
+    };
+    EXPECT_EXIT(_exit(check() ? 0 : 1), testing::ExitedWithCode(0), "");
 }
 
 TEST(PeerCertificateTest, ThreadsKeepTheirOwnLists) {

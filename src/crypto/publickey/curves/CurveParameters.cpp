@@ -1,6 +1,7 @@
 #include "crypto/publickey/curves/CurveParameters.h"
 
 #include <algorithm>
+#include <new>
 
 #include "crypto/publickey/KeyParts.h"
 #include "crypto/publickey/curves/BinaryCurve.h"
@@ -42,7 +43,12 @@ int CompressionBit(std::string_view x, std::string_view y, const CurveParameters
 }
 
 struct KnownCurve : CurveParameters {
-    explicit KnownCurve(int index) { (void)Build(index); }
+    // Throws when memory runs out: a curve without its numbers would stay for the whole process.
+    explicit KnownCurve(int index) {
+        if (Build(index) != 0) {
+            throw std::bad_alloc();
+        }
+    }
 };
 
 }  // namespace

@@ -1,0 +1,45 @@
+// The functions of a system library, loaded when they are first needed and kept until the process
+// ends. Only a success is remembered: a moment without descriptors or memory would last for ever.
+#pragma once
+
+#include <atomic>
+#include <mutex>
+
+#include "platform/system.h"
+
+namespace platform {
+
+template <typename Functions>
+class SystemLibrary {
+public:
+    // `bind` answers whether it found all of them.
+    using Bind = bool (*)(void* library, Functions& functions);
+    constexpr SystemLibrary(const char* name, Bind bind) : name_(name), bind_(bind) {}
+
+    // Null when the library, or one of the functions, is missing.
+    const Functions* Load() {
+        if (!isLoaded_.load(std::memory_order_acquire)) {
+            const std::lock_guard guard(lock_);
+            isLoaded_.store(isLoaded_ || BindAll(), std::memory_order_release);
+        }
+        return isLoaded_ ? &functions_ : nullptr;
+    }
+
+private:
+    bool BindAll() {
+        void* const library = OpenLibrary(name_);
+        const bool isBound = library != nullptr && bind_(library, functions_);
+        if (!isBound) {
+            CloseLibrary(library);
+        }
+        return isBound;
+    }
+
+    const char* name_;
+    Bind bind_;
+    std::mutex lock_;
+    std::atomic<bool> isLoaded_{false};
+    Functions functions_{};
+};
+
+}  // namespace platform
