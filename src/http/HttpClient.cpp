@@ -147,7 +147,7 @@ void HttpClient::OnConnected(int code) {
     if (code == 0) {
         ResumeAction();
     } else {
-        const int result = EndAction(Fail(code, DescribeResult(code)));
+        const int result = EndOperation(Fail(code, DescribeResult(code)));
         OnActionEnded(result);  // the Connected event has told the host
     }
 }
@@ -206,13 +206,13 @@ int HttpClient::ProcessResponseHeader(std::string_view name, std::string_view va
         return Fail(kOutOfMemory);
     }
     NotifyHeader(std::string(name).c_str(), std::string(value).c_str());
-    RETURN_IF_ERROR(CheckAction());
+    RETURN_IF_ERROR(CheckOperation());
     if (EqualsNoCase(name, "Content-Type")) {
         response_.contentType = value;
     } else if (EqualsNoCase(name, "Set-Cookie")) {
         ParseSetCookie(value);
     }
-    return CheckAction();
+    return CheckOperation();
 }
 
 void HttpClient::ParseSetCookie(std::string_view value) {

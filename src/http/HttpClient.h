@@ -54,7 +54,6 @@ public:
     [[nodiscard]] virtual int DoAction(HttpAction action);
     [[nodiscard]] int Get(std::string_view url) { return RunAt(url, HttpAction::Get); }
     [[nodiscard]] int Post(std::string_view url) { return RunAt(url, HttpAction::Post); }
-    bool IsBusy() const { return action_.has_value(); }
 
     // --- The request. ---
     // Also prepares the logins, which may ask a KDC.
@@ -156,6 +155,8 @@ protected:
     virtual int FireEndTransfer(int direction);
     virtual int FireLog(int level, const char* message, const char* type);
 
+    bool WaitsInBackground() const override { return action_->pending != Pending::Nothing; }
+    void OnOperationEnding(int code) override;
     void OnConnected(int code) override;
     void OnDisconnected(int code) override;
     void OnSend() override;
@@ -185,8 +186,6 @@ private:
         bool holdsBodyBack = false;
         bool hasSentBody = false;  // with the last request
         HostStream* stream = nullptr;
-        int failure = 0;  // the first one
-        std::string failureText{};
     };
 
     // HttpClient.cpp
@@ -209,10 +208,7 @@ private:
     // HttpClientActions.cpp
     int RunAt(std::string_view url, HttpAction action);
     void InterruptAction();
-    int Fail(int code, std::string_view text);
-    int Fail(const Failure& failure) { return Fail(failure.code, failure.text); }
     int FailWithLastError(int code) { return code == 0 ? 0 : Fail(code, LastErrorText()); }
-    int CheckAction();
     const char* Method() const;
     bool HasBody() const;
     int BeginAction();
@@ -223,7 +219,6 @@ private:
     int StartAsynchronously();
     void ResumeAction();
     void ResumeWhenAnswered();
-    int EndAction(int code);
     int SendRequest();
     int RunOnWorker();
     int FinishRequest(bool& repeats);

@@ -41,16 +41,6 @@ private:
     const int lent_;
 };
 
-// A client that has run out of memory must not stay busy.
-template <class Work>
-int CatchOutOfMemory(HttpClient& client, Work&& work) {
-    try {
-        return work();
-    } catch (const std::bad_alloc&) {
-        return client.ReportFailure(kOutOfMemory);
-    }
-}
-
 }  // namespace
 
 int HttpClient::RunAt(std::string_view url, HttpAction action) {
@@ -76,7 +66,7 @@ int HttpClient::DoAction(HttpAction action) {
         return 0;
     }
     action_ = Action{action};
-    const int code = CatchOutOfMemory(*this, [&] {
+    const int result = RunOperation(kHttpBusy, [this] {
         RETURN_IF_ERROR(BeginAction());
         if (UsesWorker()) {
             return RunOnWorker();
@@ -84,11 +74,9 @@ int HttpClient::DoAction(HttpAction action) {
         RETURN_IF_ERROR(RefreshLogins());
         return GetTimeout() < 0 ? StartAsynchronously() : RunRequests();
     });
-    if (code == 0 && action_->pending != Pending::Nothing) {
-        return 0;
+    if (!IsBusy()) {
+        OnActionEnded(result);
     }
-    const int result = EndAction(code);
-    OnActionEnded(result);
     return result;
 }
 
@@ -101,24 +89,10 @@ void HttpClient::InterruptAction() {
     }
     Fail(kInterrupted);
     if (action_->pending != Pending::Nothing && (!exchange_ || !exchange_->IsReceiving())) {
-        const int result = EndAction(kInterrupted.code);
-        return OnActionEnded(result);
+        return OnActionEnded(EndOperation(kInterrupted.code));
     }
     Interrupt();
     Abort(0);
-}
-
-int HttpClient::Fail(int code, std::string_view text) {
-    if (action_->failure == 0) {
-        action_->failureText = text;
-        action_->failure = code;
-    }
-    return action_->failure;
-}
-
-// After every event: whether the action may go on.
-int HttpClient::CheckAction() {
-    return IsInterruptRequested() || !IsAlive() ? Fail(kInterrupted) : action_->failure;
 }
 
 const char* HttpClient::Method() const {
@@ -131,9 +105,6 @@ bool HttpClient::HasBody() const {
 }
 
 int HttpClient::BeginAction() {
-    ClearInterruptRequest();
-    ReportFailure(0, "");
-    StartTimeoutClock();
     response_ = {};
     hasFailedByStatus_ = false;
     if (HasBody()) {
@@ -179,7 +150,7 @@ int HttpClient::RunOnWorker() {
     if (Logs(2)) {
         LogJoinedVerbose("URL: ", MaskUrlPassword(urlText_.View()));
     }
-    RETURN_IF_ERROR(CheckAction());
+    RETURN_IF_ERROR(CheckOperation());
     std::optional<LentTimeout> timeout;
     if (GetTimeout() < 0) {
         timeout.emplace(*this);
@@ -193,7 +164,7 @@ int HttpClient::StartAsynchronously() {
     if (!IsConnected()) {
         RETURN_IF_ERROR(Connect(true));
         SetAcceptData(false);
-        RETURN_IF_ERROR(CheckAction());
+        RETURN_IF_ERROR(CheckOperation());
         action_->pending = Pending::Connection;
         return 0;
     }
@@ -218,12 +189,11 @@ void HttpClient::ResumeAction() {
         return;
     }
     const bool wasSent = std::exchange(action_->pending, Pending::Nothing) == Pending::Response;
-    const int code = CatchOutOfMemory(*this, [&] {
+    const int result = ContinueOperation([&] {
         const LentTimeout timeout(*this);
         RETURN_IF_ERROR(wasSent ? 0 : SendRequest());
         return RunRequests();
     });
-    const int result = EndAction(code);
     const std::string text = LastErrorText();
     OnActionEnded(result);
     if (result != 0) {
@@ -231,8 +201,7 @@ void HttpClient::ResumeAction() {
     }
 }
 
-int HttpClient::EndAction(int code) {
-    FailWithLastError(code);
+void HttpClient::OnOperationEnding(int code) {
     action_->pending = Pending::Nothing;
     worker_.reset();
     if (exchange_ != nullptr) {
@@ -247,15 +216,13 @@ int HttpClient::EndAction(int code) {
     if (GetTimeout() >= 0) {
         DrainEvents();
     }
-    CheckAction();
-    ClearInterruptRequest();
+    (void)CheckOperation();
     server_.hasRetried = proxy_.hasRetried = false;
-    const Action ended = *std::exchange(action_, std::nullopt);
-    return ReportFailure(ended.failure, ended.failureText);
+    action_.reset();
 }
 
 int HttpClient::SendRequest() {
-    RETURN_IF_ERROR(CheckAction());
+    RETURN_IF_ERROR(CheckOperation());
     // A handler may have closed the connection, or set a URL that it does not lead to.
     if (!IsConnected() || connectedRoute_.empty()) {
         Abort(0);
@@ -296,7 +263,7 @@ int HttpClient::FinishRequest(bool& repeats) {
     LogJoinedVerbose("Transfer Complete");
     Log(1, {"Response: ", response_.statusLine, ", ", std::to_string(response_.bytesReceived),
             " Bytes Transferred"});
-    RETURN_IF_ERROR(CheckAction());
+    RETURN_IF_ERROR(CheckOperation());
 
     const Sequel sequel = ChooseSequel();
     repeats = sequel != Sequel::None;

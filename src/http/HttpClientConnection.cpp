@@ -112,7 +112,7 @@ int HttpClient::PrepareRequest() {
     if (IsSocketOpen()) {
         DrainEvents();  // the server may have closed it meanwhile
     }
-    RETURN_IF_ERROR(CheckAction());
+    RETURN_IF_ERROR(CheckOperation());
     response_ = {};
     negotiatedVersion_ = httpVersion_;
     if (url_.host.empty()) {
@@ -126,7 +126,7 @@ int HttpClient::PrepareRequest() {
     RETURN_IF_ERROR(CheckRequest());
     RETURN_IF_ERROR(ApplyRoute(route));
     LogRequest(route);
-    return CheckAction();
+    return CheckOperation();
 }
 
 int HttpClient::ApplyRoute(Route route) {
@@ -146,7 +146,7 @@ int HttpClient::ApplyRoute(Route route) {
     }
     connectedRoute_ = std::move(description);
     CloseConnection();
-    RETURN_IF_ERROR(CheckAction());
+    RETURN_IF_ERROR(CheckOperation());
     if (route == Route::Tunnel) {
         RETURN_IF_ERROR(SetUpTunnel());
     } else if (toProxy || ownsTunnel_) {
@@ -204,7 +204,7 @@ int HttpClient::ConnectForRequest() {
         return 0;
     }
     Observe(HttpStep::Connecting);
-    RETURN_IF_ERROR(CheckAction());
+    RETURN_IF_ERROR(CheckOperation());
     RETURN_IF_ERROR(ConnectAndWait());
     SetAcceptData(false);  // until there is a request that it could answer
     Observe(HttpStep::Connected);

@@ -108,7 +108,7 @@ int HttpClient::FollowRedirect() {
                                                    EqualsNoCase(target.url.scheme, url_.scheme));
     --redirectsLeft_;
     FireRedirect(location.c_str(), accept);
-    RETURN_IF_ERROR(CheckAction());
+    RETURN_IF_ERROR(CheckOperation());
     // A GET has no body, so what the server has not taken of ours would be lost for good.
     const bool losesBody = BecomesGet() && !action_->hasSentBody;
     if (!accept || losesBody) {

@@ -13,7 +13,7 @@ HttpExchange::HttpExchange(HttpClient& client)
     : client_(client), response_(client.response_), serial_(client.ConnectionSerial()) {}
 
 bool HttpExchange::HasFailed() const {
-    return client_.action_->failure != 0;
+    return client_.HasFailed();
 }
 
 int HttpExchange::Send() {
@@ -30,18 +30,18 @@ int HttpExchange::Send() {
     if (code == 0) {
         client_.Observe(HttpStep::Sent);
     }
-    return code == kUploadStopped ? client_.CheckAction() : client_.FailWithLastError(code);
+    return code == kUploadStopped ? client_.CheckOperation() : client_.FailWithLastError(code);
 }
 
 int HttpExchange::SendWithoutBody() {
-    RETURN_IF_ERROR(client_.CheckAction());
+    RETURN_IF_ERROR(client_.CheckOperation());
     RETURN_IF_ERROR(SendBlock({}, true));
     isSent_ = true;
     if (client_.options_.alwaysFireStartTransfer) {
         client_.NotifyStartTransfer(kHttpUpload);
         client_.NotifyEndTransfer(kHttpUpload);
     }
-    return client_.CheckAction();
+    return client_.CheckOperation();
 }
 
 int HttpExchange::SendBody() {
@@ -60,12 +60,12 @@ int HttpExchange::SendBody() {
     }
     isSent_ = true;
     client_.NotifyEndTransfer(kHttpUpload);
-    return client_.CheckAction();
+    return client_.CheckOperation();
 }
 
 // A block holds whole pieces, and many of them leave in one send.
 int HttpExchange::SendNextBlock() {
-    RETURN_IF_ERROR(client_.CheckAction());
+    RETURN_IF_ERROR(client_.CheckOperation());
     RequestBody& body = client_.body_;
     const HttpOptions& options = client_.options_;
     const bool isPostData = body.IsInPostData();
@@ -77,7 +77,7 @@ int HttpExchange::SendNextBlock() {
     if (const int code = body.Next(block, pieces * pieceSize_); code != 0) {
         return Fail(code, RequestBody::Describe(code));
     }
-    RETURN_IF_ERROR(client_.CheckAction());
+    RETURN_IF_ERROR(client_.CheckOperation());
     RETURN_IF_ERROR(SendBlock(block, body.IsAtEnd()));
     if (!block.empty() && (isPostData || options.keepsTranscript)) {
         client_.LogBytes(block, "RequestBody");
@@ -104,7 +104,7 @@ int HttpExchange::ReportProgress(std::size_t count, std::size_t pieceSize) {
     for (std::size_t done = 0; done < count; done += pieceSize) {
         bytesSent_ += static_cast<std::int64_t>(std::min(pieceSize, count - done));
         client_.OnTransferProgress(bytesSent_, 0);
-        RETURN_IF_ERROR(client_.CheckAction());
+        RETURN_IF_ERROR(client_.CheckOperation());
     }
     return 0;
 }
@@ -129,10 +129,10 @@ int HttpExchange::StopUploadAfterSend(int code) {
 
 int HttpExchange::WaitForResponse() {
     client_.Observe(HttpStep::Waiting);
-    RETURN_IF_ERROR(client_.CheckAction());
+    RETURN_IF_ERROR(client_.CheckOperation());
     const int code = client_.WaitUntil([&] { return IsOver() || IsConnectionLost(); });
     RETURN_IF_ERROR(client_.FailWithLastError(code));
-    RETURN_IF_ERROR(client_.CheckAction());
+    RETURN_IF_ERROR(client_.CheckOperation());
     if (isComplete_ && !isSent_ && response_.statusCode < 300 && uploadFailure_ != 0) {
         return Fail(uploadFailure_, uploadFailureText_);
     }

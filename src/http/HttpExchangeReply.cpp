@@ -44,7 +44,7 @@ void HttpExchange::OnClosed(int code, bool byPeer) {
 
 int HttpExchange::OnInterimReply() {
     client_.Observe(HttpStep::InterimReply);
-    return client_.CheckAction();
+    return client_.CheckOperation();
 }
 
 int HttpExchange::OnStatusLine(std::string_view line, std::string_view version, int code,
@@ -56,7 +56,7 @@ int HttpExchange::OnStatusLine(std::string_view line, std::string_view version, 
 
 int HttpExchange::SetStatus(std::string_view line, std::string_view version, int code,
                             std::string_view reason) {
-    RETURN_IF_ERROR(client_.CheckAction());
+    RETURN_IF_ERROR(client_.CheckOperation());
     client_.SetPauseAfterReply(false);
     response_.statusLine = line;
     response_.version = version;
@@ -64,7 +64,7 @@ int HttpExchange::SetStatus(std::string_view line, std::string_view version, int
     response_.reason = reason;
     client_.Observe(HttpStep::Received);
     client_.FireStatus(response_.version.c_str(), code, response_.reason.c_str());
-    return client_.CheckAction();
+    return client_.CheckOperation();
 }
 
 int HttpExchange::OnHeader(const HeaderLine& header, std::string_view line) {
@@ -80,7 +80,7 @@ int HttpExchange::OnHeader(const HeaderLine& header, std::string_view line) {
                                                 : MaskHeaderLines(line);
         Log(3, {masked}, "ResponseHeaders");
     }
-    RETURN_IF_ERROR(client_.CheckAction());
+    RETURN_IF_ERROR(client_.CheckOperation());
     RETURN_IF_ERROR(client_.ProcessResponseHeader(header.name, header.value));
     return client_.FailWithLastError(InterpretHeader(header.name, header.value));
 }
@@ -130,11 +130,11 @@ int HttpExchange::OnHeadersEnd(const BodyFraming& framing) {
     if (framing.hasBody && !response_.IsRedirect()) {
         client_.NotifyStartTransfer(kHttpDownload);
     }
-    return client_.CheckAction();
+    return client_.CheckOperation();
 }
 
 int HttpExchange::OnResponseBody(std::string_view bytes) {
-    RETURN_IF_ERROR(client_.CheckAction());
+    RETURN_IF_ERROR(client_.CheckOperation());
     if (response_.IsRedirect()) {
         // Nobody wants it, and a new connection is cheaper than a body without a bound.
         if (isChunked_ || client_.negotiatedVersion_ == "2.0") {
@@ -161,14 +161,14 @@ int HttpExchange::OnResponseBody(std::string_view bytes) {
 int HttpExchange::Deliver(std::string_view bytes) {
     if (!bytes.empty()) {
         client_.LogBytes(bytes, "ResponseBody");
-        RETURN_IF_ERROR(client_.CheckAction());
+        RETURN_IF_ERROR(client_.CheckOperation());
         RETURN_IF_ERROR(Store(bytes));
     }
     if (response_.statusCode != 401 && response_.statusCode != 407) {
         client_.FireTransferProgress(kHttpDownload, response_.bytesReceived,
                                      response_.PercentDone(), bytes);
     }
-    return client_.CheckAction();
+    return client_.CheckOperation();
 }
 
 int HttpExchange::Store(std::string_view bytes) {
@@ -206,7 +206,7 @@ int HttpExchange::FailWithEvent(int code, const char* text) {
 }
 
 int HttpExchange::EndResponse() {
-    RETURN_IF_ERROR(client_.CheckAction());
+    RETURN_IF_ERROR(client_.CheckOperation());
     if (const int code = decoder_ ? decoder_->Finish() : 0; code != 0) {
         return Fail(code, decoder_->ErrorText());
     }

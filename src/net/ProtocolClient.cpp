@@ -17,6 +17,74 @@ void ProtocolClient::Init() {
     transferText_.Clear();
 }
 
+// --- Operations ---
+
+int ProtocolClient::StartOperation() {
+    TakeOrder();
+    ReportFailure(0, "");
+    ClearInterruptRequest();
+    StartTimeoutClock();
+    if (IsSocketOpen()) {
+        DrainEvents();  // the server may have closed it meanwhile
+    }
+    if (IsSocketOpen() && !SuitsOrder()) {
+        DoClose(0);
+    }
+    return CheckOperation();
+}
+
+int ProtocolClient::EndOperation(int code) {
+    if (code != 0) {
+        Fail(code, LastErrorText());
+    }
+    try {
+        OnOperationEnding(operation_->failure);
+    } catch (const std::bad_alloc&) {
+        Abort(0);
+        Fail(kOutOfMemory);
+    }
+    ClearInterruptRequest();
+    const Operation ended = std::move(*operation_);
+    operation_.reset();
+    return ReportFailure(ended.failure, ended.failureText.View());
+}
+
+int ProtocolClient::Fail(int code, std::string_view text) {
+    if (operation_->failure == 0) {
+        operation_->failure = code;
+        (void)operation_->failureText.Assign(text);
+    }
+    return operation_->failure;
+}
+
+int ProtocolClient::CheckOperation() {
+    if (IsInterruptRequested() || !IsAlive()) {
+        Fail(kInterrupted);
+    }
+    return operation_->failure == 0
+               ? 0
+               : ReportFailure(operation_->failure, operation_->failureText.View());
+}
+
+void ProtocolClient::InterruptOperation() {
+    if (IsBusy()) {
+        Fail(kInterrupted);
+        Interrupt();
+    }
+}
+
+// Alone, a step is an operation of its own. Inside one it must not lose an interruption, and shares
+// the deadline.
+void ProtocolClient::StartStep() {
+    if (!IsBusy()) {
+        ClearInterruptRequest();
+    }
+}
+
+void ProtocolClient::StartStepClock() {
+    IsBusy() ? NoteTransfer() : StartTimeoutClock();
+}
+
 // --- Connecting and closing ---
 
 void ProtocolClient::ApplySslStartMode() {
@@ -44,7 +112,7 @@ int ProtocolClient::ConnectTo(const char* host, int port) {
 }
 
 int ProtocolClient::ConnectAndWait() {
-    ClearInterruptRequest();
+    StartStep();
     if (IsConnected()) {
         return 0;
     }
@@ -53,7 +121,7 @@ int ProtocolClient::ConnectAndWait() {
     RETURN_IF_ERROR(Connect(true));
     SetAcceptData(false);
     if (GetConnectionTimeout() <= 0) {
-        StartTimeoutClock();
+        StartStepClock();
         return WaitForConnect();
     }
     const WaitClock before = Clock();
@@ -62,6 +130,9 @@ int ProtocolClient::ConnectAndWait() {
                true);
     const int lent = GetTimeout();
     StartTimeoutClock();
+    if (IsBusy() && Settings().absoluteTimeout) {
+        Clock().deadline = std::min(Clock().deadline, before.deadline);
+    }
     const int code = WaitForConnect();
     if (GetTimeout() == lent) {  // else a handler has set it meanwhile
         SetTimeout(before.timeout, false);
@@ -92,7 +163,7 @@ int ProtocolClient::WaitForConnect() {
 }
 
 int ProtocolClient::Disconnect() {
-    ClearInterruptRequest();
+    StartStep();
     const std::uint64_t serial = ConnectionSerial();
     if (IsConnected() && GetTimeout() != 0 && Options().linger) {
         NoteTransfer();
@@ -147,7 +218,7 @@ int ProtocolClient::StartTlsCommandUpgrade() {
     if (GetTlsChannel() != nullptr && IsConnected()) {
         return 0;
     }
-    ClearInterruptRequest();
+    StartStep();
     reply_.Clear();
     connectResult_ = {};
     NoteTransfer();
@@ -184,7 +255,7 @@ int ProtocolClient::SendDataAndWait(std::string_view bytes, bool wait, MaskedCop
 }
 
 int ProtocolClient::WaitForReply() {
-    ClearInterruptRequest();
+    StartStep();
     reply_.Recycle();
     protocol_.awaitingReply = true;
     SetAcceptData(true);

@@ -1,9 +1,20 @@
-// The base of the protocols that send a command and wait for its reply: connecting and closing with
-// a wait, the TLS start modes, and the reply. A wait that fails leaves the connection as it is,
-// except for that of a connect or a handshake.
+// The base of the protocols that send a command and wait for its reply: their operations,
+// connecting and closing with a wait, the TLS start modes, and the reply. A wait that fails leaves
+// the connection as it is, except for that of a connect or a handshake.
+//
+// An operation is what a host calls: an upload, a search, a post. It takes all that it is to do
+// from the properties before it waits for anything, and works on that copy:
+//
+//     int Mailer::Send() {
+//         return RunOperation(kBusy, [this] { return SendMessage(order_); });
+//     }
+//     void Mailer::TakeOrder() { order_ = message; }  // what a handler sets now is for the next
+//     one
 #pragma once
 
 #include <cstdint>
+#include <new>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -14,6 +25,11 @@ public:
     using SslStartMode = ::SslStartMode;
 
     void Init() override;
+
+    // --- Operations. One runs at a time; handlers get the failure `busy` for another. ---
+    bool IsBusy() const { return operation_.has_value(); }
+    // Ends the running operation with 301.
+    void InterruptOperation();
 
     // --- Connecting and closing. ---
     // The Connected property: waits for a connect if Timeout or "ConnectionTimeout" is set.
@@ -65,6 +81,49 @@ public:
     const SettingTable& GetSettingTable() const override;
 
 protected:
+    // Becomes busy, takes the order, and runs `work` to its end. The result is the first failure,
+    // with its text; a success leaves none of an earlier one.
+    template <class Work>
+    [[nodiscard]] int RunOperation(const Failure& busy, Work&& work) {
+        if (IsBusy()) {
+            return ReportFailure(busy);
+        }
+        operation_.emplace();
+        return ContinueOperation([&] {
+            RETURN_IF_ERROR(StartOperation());
+            return work();
+        });
+    }
+    // The next piece of work of an operation that went on in the background.
+    template <class Work>
+    [[nodiscard]] int ContinueOperation(Work&& work) {
+        int code = 0;
+        try {
+            code = work();
+        } catch (const std::bad_alloc&) {
+            // It may have been in the middle of an exchange, whose rest would answer the next one.
+            Abort(0);
+            code = ReportFailure(kOutOfMemory);
+        }
+        return code == 0 && WaitsInBackground() ? 0 : EndOperation(code);
+    }
+    [[nodiscard]] int EndOperation(int code);
+    // The first failure counts; each call answers that.
+    int Fail(int code, std::string_view text);
+    int Fail(const Failure& failure) { return Fail(failure.code, failure.text); }
+    bool HasFailed() const { return operation_->failure != 0; }
+    // After every event and every wait: whether the operation may go on.
+    [[nodiscard]] int CheckOperation();
+
+    // Copies or shares what the properties say, before the operation waits for anything.
+    virtual void TakeOrder() {}
+    // Whether the open connection leads where the order wants it, with its account. Else it is
+    // closed before the work begins.
+    virtual bool SuitsOrder() const { return true; }
+    virtual bool WaitsInBackground() const { return false; }
+    // Cleans up. The client is still busy, and the result stands, unless this fails the operation.
+    virtual void OnOperationEnding(int /*code*/) {}
+
     void OnConnected(int code) override;
     void OnDisconnected(int code) override;
     // Collects the reply. An override calls it for what belongs to the reply.
@@ -96,8 +155,17 @@ private:
         std::string text;
     };
 
+    struct Operation {
+        int failure = 0;
+        ByteString failureText;
+    };
+
+    int StartOperation();
+    void StartStep();
+    void StartStepClock();
     int WaitForConnect();
 
+    std::optional<Operation> operation_;
     Protocol protocol_;
     ConnectResult connectResult_;
     std::uint64_t repliesCompleted_ = 0;

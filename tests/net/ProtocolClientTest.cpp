@@ -74,4 +74,63 @@ TEST_F(ProtocolClientTest, ConnectionTimeoutBoundsOnlyTheConnect) {
     EXPECT_EQ(client.GetTimeout(), 3600);
 }
 
+class OperationClient : public Recorded<ProtocolClient> {
+public:
+    static constexpr Failure kBusy{143, "Busy."};
+
+    int Run(const std::function<int()>& work) { return RunOperation(kBusy, work); }
+    int FailWith(int code, const char* text) { return Fail(code, text); }
+};
+
+class OperationTest : public SocketFixture<OperationClient> {};
+
+TEST_F(OperationTest, OneRunsAtATimeAndItsFirstFailureIsTheResult) {
+    EXPECT_EQ(client.Run([&] {
+        EXPECT_EQ(client.Run([] { return 0; }), 143);
+        client.FailWith(7, "first");
+        return client.FailWith(8, "second");
+    }),
+              7);
+    EXPECT_STREQ(client.LastErrorText(), "first");
+    EXPECT_EQ(client.Run([&] {
+        client.ReportFailure(9, "excused");
+        return 0;
+    }),
+              0);
+    EXPECT_STREQ(client.LastErrorText(), "");
+}
+
+TEST_F(OperationTest, AnInterruptionOutlastsTheStepsThatFollow) {
+    EXPECT_EQ(client.Run([&] {
+        client.InterruptOperation();
+        return client.ConnectTo("127.0.0.1", listener.Port());
+    }),
+              301);
+    EXPECT_STREQ(client.LastErrorText(), "Interrupted.");
+    EXPECT_FALSE(client.IsSocketOpen());
+}
+
+TEST_F(OperationTest, OutOfMemoryLeavesNoHalfExchange) {
+    Connect();
+    EXPECT_EQ(client.Run([]() -> int { throw std::bad_alloc(); }), 200);
+    EXPECT_FALSE(client.IsSocketOpen());
+    EXPECT_FALSE(client.IsBusy());
+}
+
+TEST_F(OperationTest, AnAbsoluteTimeOutCountsForAllSteps) {
+    Connect();
+    Configure(client, "TimeoutInMilliseconds=True");
+    Configure(client, "AbsoluteTimeout=True");
+    client.SetTimeout(60, true);
+    // Each reply is in time, and all of them together are not.
+    WhileWaiting([&] { peer.Offer("x\n"); });
+    EXPECT_EQ(client.Run([&] {
+        for (;;) {
+            RETURN_IF_ERROR(client.WaitForReply());
+        }
+    }),
+              301);
+    EXPECT_STREQ(client.LastErrorText(), "Timeout.");
+}
+
 }  // namespace

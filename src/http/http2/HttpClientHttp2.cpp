@@ -40,7 +40,7 @@ int HttpClient::NegotiateHttp2() {
         FireSSLStatus("Server does not support ALPN protocol h2. Falling back to HTTP/1.1");
         negotiatedVersion_ = "1.1";
     }
-    RETURN_IF_ERROR(CheckAction());
+    RETURN_IF_ERROR(CheckOperation());
     return IsConnected() ? 0 : ReportFailure(kHttpConnectionClosed);
 }
 

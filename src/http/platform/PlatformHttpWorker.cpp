@@ -146,7 +146,7 @@ int PlatformHttpWorker::FinishReply() {
 
 // After every event: whether the action may go on.
 int PlatformHttpWorker::Check() {
-    RETURN_IF_ERROR(client_.CheckAction());
+    RETURN_IF_ERROR(client_.CheckOperation());
     return link_.IsStopped() ? SetWinInetErrorText(kPlatformCancelled) : 0;
 }
 
