@@ -410,6 +410,37 @@ TEST(WritersTest, EndsWhatIsOpenBeforeItStartsTheNext) {
     }
 }
 
+// The next call writes where the refused one would have written. REF04 is composite, with two
+// components, and the last element.
+TEST(WritersTest, ARefusedWriteMovesNothing) {
+    static constexpr struct {
+        const char* refused;
+        int code;
+        const char* next;
+        const char* expected;
+    } kCases[] = {
+        {"WriteElementString x", 1020, "|aa:b", "REF*IA*x**aa>b~"},
+        {"WriteElementString x", 1020, "EndSegment", "REF*IA*x~"},
+        {"StartElement\nWriteComponentString aa\nSkipComponent\nWriteComponentString c", 1011,
+         "EndElement", "REF*IA*x**aa~"},
+        {"StartElement\nStartElement", 1010, "WriteComponentString aa\nWriteComponentString b",
+         "REF*IA*x**aa>b~"},
+        {"|aa:b|c", 1010, "RepeatElement\nWriteComponentString x", "REF*IA*x**aa>b~"},
+    };
+    for (const auto& c : kCases) {
+        SCOPED_TRACE(c.refused);
+        WriterHost writer;
+        ASSERT_EQ(writer.Run("LoadSchema " + kSchema + "\n" + kX12Header +
+                             "StartTransaction 850\n|850|0001\n+REF|IA|x|-"),
+                  0);
+        EXPECT_EQ(writer.Run(c.refused), c.code);
+        (void)writer.Run(c.next);
+        ASSERT_EQ(writer.Run("EndInterchange"), 0);
+        const std::string output = writer.Output();
+        EXPECT_NE(output.find(c.expected), std::string::npos) << output;
+    }
+}
+
 TEST(WritersTest, CountsNoSegmentThatWasRefused) {
     WriterHost writer;
     ASSERT_EQ(writer.Run("StartTransaction 850\n|850|0001\n+BEG|a~b\nEndSegment"), 1099);

@@ -240,8 +240,9 @@ std::string_view EdiSegment::NameOf(std::uint32_t element) const {
         return given;
     }
     std::vector<std::string>& names = NeedExtras().positionNames;
-    if (names.size() < starts_.size()) {
-        names.resize(starts_.size());
+    const std::size_t count = std::max<std::size_t>(starts_.size(), std::size_t{element} + 1);
+    if (names.size() < count) {
+        names.resize(count);
     }
     std::string& name = names[element];
     if (name.empty()) {
@@ -332,35 +333,36 @@ int EdiSegment::EnsureElement(int element) {
 }
 
 int EdiSegment::SetElementValue(int element, std::string_view value) {
-    if (element == ElementCount()) {
-        // Writers come here for almost every value.
-        const SchemaElement* definition = ElementDefinition(static_cast<std::uint32_t>(element));
-        if (definition == nullptr || !definition->IsComposite()) {
-            return AddElement(value);
-        }
-    }
-    RETURN_IF_ERROR(EnsureElement(element));
-    const EdiElement target = GetElement(element);
-    if (target.IsComposite()) {
+    const EdiElement present = GetElement(element);
+    const SchemaElement* definition = DefinitionAt(element);
+    if (present ? present.IsComposite() : definition != nullptr && definition->IsComposite()) {
         return ReportPosition(1020, element, " is a composite structure.");
     }
-    return SetText(target.part_, value);
+    if (element == ElementCount()) {
+        return AddElement(value);  // as writers do for almost every value
+    }
+    RETURN_IF_ERROR(EnsureElement(element));
+    return SetText(GetElement(element).part_, value);
 }
 
-// Makes the element, and checks that its definition has the component.
+int EdiSegment::ReportComponent(std::string_view element, int component) const {
+    std::string message = "Element ";
+    message.append(element).append(" does not have a component at position ");
+    return ReportToOwner(1011, message + std::to_string(component));
+}
+
+// Checks that the definition has the component, and only then makes its element.
 int EdiSegment::FindComponentParent(int element, int component, std::uint32_t& repetition) {
-    RETURN_IF_ERROR(EnsureElement(element));
-    const EdiElement target = GetElement(element);
-    const SchemaElement* definition = target.Definition();
+    const SchemaElement* definition = DefinitionAt(element);
     if (definition != nullptr && !definition->IsComposite()) {
         return ReportPosition(1020, element, " is not a composite structure.");
     }
     if (component < 0 || (definition != nullptr && component >= definition->ComponentCount())) {
-        std::string message = "Element ";
-        message.append(target.GetName()).append(" does not have a component at position ");
-        return ReportToOwner(1011, message + std::to_string(component));
+        return ReportComponent(
+            element < 0 ? Tag() : NameOf(static_cast<std::uint32_t>(element)), component);
     }
-    repetition = target.part_;
+    RETURN_IF_ERROR(EnsureElement(element));
+    repetition = GetElement(element).part_;
     return 0;
 }
 
@@ -396,20 +398,17 @@ int EdiSegment::SetComponentValue(int element, int component, std::string_view v
 
 int EdiSegment::SetSubComponentValue(int element, int component, int subComponent,
                                      std::string_view value) {
-    std::uint32_t repetition = 0;
-    std::uint32_t part = 0;
-    RETURN_IF_ERROR(FindComponentParent(element, component, repetition));
-    RETURN_IF_ERROR(EnsureChild(repetition, kComponent, component, part));
-    const SchemaElement* definition = ElementDefinition(static_cast<std::uint32_t>(element));
+    const SchemaElement* definition = DefinitionAt(element);
     definition = definition == nullptr ? nullptr : definition->GetComponent(component);
     if (subComponent < 0 ||
         (definition != nullptr && subComponent >= definition->ComponentCount())) {
-        std::string message = "Element ";
-        message.append(definition == nullptr ? "" : definition->id);
-        message.append(" does not have a component at position ");
-        return ReportToOwner(1011, message + std::to_string(subComponent));
+        return ReportComponent(definition == nullptr ? "" : definition->id, subComponent);
     }
+    std::uint32_t repetition = 0;
+    std::uint32_t part = 0;
     std::uint32_t child = 0;
+    RETURN_IF_ERROR(FindComponentParent(element, component, repetition));
+    RETURN_IF_ERROR(EnsureChild(repetition, kComponent, component, part));
     RETURN_IF_ERROR(EnsureChild(part, kSubComponent, subComponent, child));
     return SetText(child, value);
 }
@@ -566,11 +565,9 @@ int EdiSegment::SelectComponent(int element, int component) {
     if (!target || component < 0 || component >= target.ComponentCount()) {
         // By its id, whatever names the host asked for.
         const bool useSchemaNames = std::exchange(useSchemaNames_, false);
-        std::string message = "Element ";
-        message.append(target ? target.GetName() : std::string_view());
+        const std::string name(target ? target.GetName() : std::string_view());
         useSchemaNames_ = useSchemaNames;
-        message.append(" does not have a component at position ");
-        return ReportToOwner(1011, message + std::to_string(component));
+        return ReportComponent(name, component);
     }
     const int repetition = SelectedRepeat(element);
     NeedExtras().cursors[target.element_] = {repetition, target.part_, component};

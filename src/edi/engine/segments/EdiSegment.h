@@ -276,6 +276,9 @@ private:
     std::string_view GivenNameOf(std::uint32_t element) const;
     std::string_view NameOf(std::uint32_t element) const;
     const SchemaElement* ElementDefinition(std::uint32_t element) const;
+    const SchemaElement* DefinitionAt(int element) const {
+        return element < 0 ? nullptr : ElementDefinition(static_cast<std::uint32_t>(element));
+    }
     std::uint32_t SelectedPart(std::uint32_t element) const;
     std::string_view SelectedValue(std::uint32_t element) const;
 
@@ -286,6 +289,7 @@ private:
     int EnsureChild(std::uint32_t parent, Level level, int index, std::uint32_t& child);
     int FindComponentParent(int element, int component, std::uint32_t& repetition);
     int ReportPosition(int code, int element, std::string_view text) const;
+    int ReportComponent(std::string_view element, int component) const;
     void MeasureStored(std::size_t& codeLength, std::size_t& textLength) const;
     void StoreValues(char* out) const;
     Extras& NeedExtras() const;
