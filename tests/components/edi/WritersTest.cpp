@@ -312,6 +312,43 @@ TEST(WritersTest, UsesTheSeparatorsThatTheHostWritesIntoTheHeader) {
     EXPECT_TRUE(hl7.Output().ends_with("PID|a\\S\\b^c\r")) << hl7.Output();
 }
 
+// Readers go by the header, also where the host wants no such separator.
+TEST(WritersTest, NoValueHasWhatTheHeaderMakesASeparator) {
+    const struct {
+        ComponentExports exports;
+        std::string script;
+        const char* output;  // null for 1099
+    } kCases[] = {
+        {EXPORTS_OF(X12Writer),
+         "Config RepetitionChar=\nStartInterchange 005010\n|00|-|00|-|ZZ|S|ZZ|R|260709|1200|^|00501|"
+         "1|0|P|>\nStartTransaction 850\n|850|1\n+N1|a^b",
+         nullptr},
+        {EXPORTS_OF(X12Writer),
+         "Config ComponentDelimiter=\nStartInterchange 004010\n|00|-|00|-|ZZ|S|ZZ|R|260709|1200|U|"
+         "00401|1|0|P|>\nStartTransaction 850\n|850|1\n+N1|a>b",
+         nullptr},
+        {EXPORTS_OF(EDIFACTWriter),
+         "Config IncludeUNA=False\nConfig RepetitionChar=\nStartInterchange\n"
+         "|UNOC:4|S:|R:|20260709:1200|42\nStartTransaction ORDERS\n|1\n+BGM|a*b",
+         "'BGM+a?*b'"},
+        {EXPORTS_OF(EDIFACTWriter),
+         "Config IncludeUNA=False\nConfig ReleaseChar=\nStartInterchange\n"
+         "|UNOC:3|S:|R:|260709:1200|42\nStartTransaction ORDERS\n|1\n+BGM|a?b*c",
+         "'BGM+a??b*c'"},
+        {EXPORTS_OF(TRADACOMSWriter),
+         "Config ComponentDelimiter=\nStartInterchange 9\n|ANA:1\nStartTransaction\n|1|ORDHDR:9\n"
+         "StartSegment TYP\nWriteElementString a:b",
+         "'TYP=a?:b'"},
+    };
+    for (const auto& c : kCases) {
+        SCOPED_TRACE(c.script);
+        WriterHost writer(c.exports);
+        ASSERT_EQ(writer.Run(c.script), 0) << writer.LastError();
+        EXPECT_EQ(writer.Run("EndSegment"), c.output == nullptr ? 1099 : 0);
+        EXPECT_TRUE(c.output == nullptr || writer.Output().ends_with(c.output)) << writer.Output();
+    }
+}
+
 TEST(WritersTest, RefusesWhatIsOutOfPlace) {
     const std::string header = std::string(kX12Header) + "FlushSegment\n";
     const std::string transaction = "StartTransaction 850\n|850|0001\n";

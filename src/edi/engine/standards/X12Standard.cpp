@@ -10,8 +10,11 @@ namespace {
 
 constexpr int kHeaderElements = 16;
 
-char FirstByte(std::string_view text) {
-    return text.empty() ? '\0' : text.front();
+// A blank stands for none: it would cut up all texts.
+char SeparatorAt(const EdiSegment& header, int index) {
+    const std::string_view text =
+        index < header.ElementCount() ? header.ValueAt(index) : std::string_view();
+    return text.empty() || text.front() == ' ' ? '\0' : text.front();
 }
 
 bool IsDigits(std::string_view text, std::size_t length) {
@@ -39,6 +42,15 @@ bool X12Standard::AllowsRepetition() const {
     return StrToInt(version_.Data()) >= 402;
 }
 
+EdiDelimiters X12Standard::NamedBy(const EdiSegment& header, EdiDelimiters delimiters) const {
+    delimiters.componentSeparator = SeparatorAt(header, 15);
+    const bool mayRepeat = isa11IsSeparator_ && header.ElementCount() > 11 &&
+                           StrToInt(header.ValueAt(11).data()) >= kOldestX12VersionWithRepetitions;
+    const char isa11 = SeparatorAt(header, 10);
+    delimiters.repetitionSeparator = mayRepeat && isa11 != 'U' ? isa11 : '\0';
+    return delimiters;
+}
+
 int X12Standard::ParseHeader(std::string_view text, EdiSegment& segment, bool& found) {
     found = text.starts_with("ISA");
     if (!found) {
@@ -56,14 +68,8 @@ int X12Standard::ParseHeader(std::string_view text, EdiSegment& segment, bool& f
     if (segment.ElementCount() < kHeaderElements) {
         return segment.SetTag("ISA");  // CheckHeader reports it
     }
-    delimiters.componentSeparator = FirstByte(segment.GetElement(15).Value());
     SetVersion(segment.GetElement(11).Value());
-    const char isa11 = FirstByte(segment.GetElement(10).Value());
-    // A blank stands for none, as in the other places: it would cut up all texts.
-    if (StrToInt(version_.Data()) >= kOldestX12VersionWithRepetitions && isa11IsSeparator_ &&
-        isa11 != 'U' && isa11 != ' ') {
-        delimiters.repetitionSeparator = isa11;
-    }
+    delimiters = NamedBy(segment, delimiters);
     segment.SetDelimiters(delimiters);
     SetDelimiters(delimiters);
     return 0;

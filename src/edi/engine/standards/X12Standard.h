@@ -16,6 +16,8 @@ public:
     void AcceptUnusualHeader(bool accept = true) { unusualHeader_ = accept; }
 
     bool AllowsRepetition() const override;
+    // The set with the separators that readers take from this ISA in place of its own.
+    EdiDelimiters NamedBy(const EdiSegment& header, EdiDelimiters delimiters) const;
     int ParseHeader(std::string_view text, EdiSegment& segment, bool& found) override;
     int CheckHeader(EdiSegment& segment) override;
     const SchemaSegment* GetEnvelopeDefinition(std::string_view tag) const override;

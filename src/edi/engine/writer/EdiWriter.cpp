@@ -219,9 +219,9 @@ int EdiWriter::WriteServiceString() {
         return 0;
     }
     serviceStringWritten_ = true;
-    hasServiceString_ = true;
     ByteString advice;
     RETURN_IF_ERROR(Standard().GetServiceStringAdvice(advice));
+    hasServiceString_ = !advice.IsEmpty();
     return WriteRaw(advice.View());
 }
 

@@ -60,33 +60,28 @@ std::string_view PlainValueAt(const EdiSegment& segment, int index) {
     return index < segment.ElementCount() && segment.GetPlainValue(index, value) ? value : "";
 }
 
-// Whatever else stands in ISA11 names none: readers take a code or a blank there as such, and
-// before version 00404 anything.
-EdiDelimiters NamedByIsa(const EdiSegment& header, EdiDelimiters delimiters) {
-    const auto separatorAt = [&header](int index) {
-        const std::string_view value = PlainValueAt(header, index);
-        const bool isSeparator = value.size() == 1 && value != " " && !IsAsciiLetter(value[0]) &&
-                                 !IsAsciiDigit(value[0]);
-        return isSeparator ? value[0] : '\0';
-    };
-    if (const char separator = separatorAt(15)) {
-        delimiters.componentSeparator = separator;
-    }
-    if (delimiters.repetitionSeparator != '\0') {
-        const int version = StrToInt(PlainValueAt(header, 11).data());
-        delimiters.repetitionSeparator =
-            version >= kOldestX12VersionWithRepetitions ? separatorAt(10) : '\0';
+// For an interchange that cannot name its separators. Where the host wants none, readers still take
+// the usual one for what it is.
+EdiDelimiters NamedByStandard(const EdiDelimiters& usual, EdiDelimiters delimiters) {
+    for (const auto delimiter :
+         {&EdiDelimiters::componentSeparator, &EdiDelimiters::repetitionSeparator,
+          &EdiDelimiters::releaseCharacter}) {
+        if (delimiters.*delimiter == '\0' && !delimiters.IsAnyDelimiter(usual.*delimiter)) {
+            delimiters.*delimiter = usual.*delimiter;
+        }
     }
     return delimiters;
 }
 
-// For an interchange without service string.
-EdiDelimiters NamedByUnb(const EdiSegment& header, EdiDelimiters delimiters) {
+// For one without service string.
+EdiDelimiters NamedByUnb(const EdiSegment& header, const EdiDelimiters& usual,
+                         EdiDelimiters delimiters) {
     const EdiElement syntax = header.GetElement(0);
     const EdiComponentValue version = syntax ? syntax.GetComponent(1) : EdiComponentValue();
+    const bool mayRepeat = version && StrToInt(version.Value().data()) >= 4;
+    delimiters = NamedByStandard(usual, delimiters);
     // Before syntax version 4 an asterisk was plain text.
-    if (delimiters.repetitionSeparator == '*' &&
-        (!version || StrToInt(version.Value().data()) < 4)) {
+    if (!mayRepeat && delimiters.repetitionSeparator == usual.repetitionSeparator) {
         delimiters.repetitionSeparator = '\0';
     }
     return delimiters;
@@ -262,12 +257,15 @@ int EdiWriter::RenderSegment(const EdiSegment& segment, ByteString& out) {
         if (segment.ElementCount() > kIsaElements) {
             return ReportFailure(kIsaTooLong);  // its terminator is known by its place
         }
-        namedDelimiters_ = NamedByIsa(segment, set);
+        namedDelimiters_ = static_cast<X12Standard&>(Standard()).NamedBy(segment, set);
     } else if (layout == SegmentLayout::Hl7Header) {
         namedDelimiters_ = NamedByHl7Header(segment, set);
-    } else if (Standard().Id() == StandardId::Edifact && !hasServiceString_ &&
+    } else if (!hasServiceString_ &&
                Standard().IsTag(Envelope::InterchangeHeader, segment.Tag())) {
-        namedDelimiters_ = NamedByUnb(segment, set);
+        const EdiDelimiters& usual = Standard().Table().delimiters;
+        namedDelimiters_ = Standard().Id() == StandardId::Edifact
+                               ? NamedByUnb(segment, usual, set)
+                               : NamedByStandard(usual, set);
     }
     const int code = ::RenderSegment(segment, DelimitersInForce(), layout, includeEmptyElements_,
                                      out, Standard().BinaryElementOf(segment.Tag()));
