@@ -31,6 +31,8 @@ int ReadRest(CodecStream& stream, ByteString& content) {
 EdiTranslatorCore::EdiTranslatorCore(StandardId standard)
     : ownStandard_(standard), namespace_(Standard().NamespaceUri().View()), writer_(*this) {
     parser_.allowTrailingSeparator = false;
+    parser_.repeatsFindings = false;
+    parser_.lastSegmentEndsHl7 = false;
     // As plain text, the separator in such a value would come back escaped.
     parser_.SetSplitPlainValues(true);
     (void)SelectStandard(static_cast<int>(standard));

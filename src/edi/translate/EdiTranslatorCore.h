@@ -64,9 +64,6 @@ public:
 
     // --- For the writer ---
     [[nodiscard]] int WriteOutput(std::string_view text, std::string_view suffixText);
-    [[nodiscard]] int ReportWriterWarning(const ValidationWarning& warning) {
-        return ReportWarning(warning);
-    }
 
 private:
     enum class Form { Edi, Xml, Json };

@@ -49,6 +49,7 @@ int TranslatorWriter::CopySegment(EdiSegment& segment, const std::string& newTag
                       .tag = newTag,
                       .segmentName = newTag.empty() ? std::string_view() : segment.Tag(),
                       .definition = segment.Definition(),
+                      .isCopy = true,
                       .isTrailer = isTrailer}));
     RETURN_IF_ERROR(CopyElements(segment, rules));
     return Flush();
@@ -190,14 +191,6 @@ int TranslatorWriter::CheckTag(std::string_view tag) {
                : ReportFailure(1099, {"Segment tag ", tag, " names a level of the output."});
 }
 
-// The forms mark every level at both ends, also where the data has no segment for that.
-bool TranslatorWriter::IsValidated(const EdiSegment& segment) const {
-    const Envelope which = form_ == nullptr ? Envelope::None : form_->Classify(segment.Tag());
-    return which == Envelope::None ||
-           (which <= Envelope::TransactionHeader && segment.ElementCount() > 0 &&
-            form_->GetInnerStandard()->HasHeaderInData());
-}
-
 // A translation keeps the repetitions of HL7, which its writer component does not offer.
 bool TranslatorWriter::AllowsRepetition() const {
     const StandardId id = Standard().Id();
@@ -225,12 +218,7 @@ int TranslatorWriter::WriteOutput(std::string_view text, std::string_view suffix
     return owner_.WriteOutput(text, suffix);
 }
 
+// A missing schema fails nothing, and ResolveSchema has told of it.
 int TranslatorWriter::FireError(int code, std::string_view text) {
-    return owner_.RaiseEvent(kErrorEvent, code, text);
-}
-
-int TranslatorWriter::ReportWarning(const ValidationWarning& warning) {
-    ValidationWarning passed = warning;
-    passed.interchangeCode = "000";
-    return owner_.ReportWriterWarning(passed);
+    return code == kNoSchemaFound ? 0 : owner_.RaiseEvent(kErrorEvent, code, text);
 }

@@ -47,11 +47,11 @@ public:
 protected:
     int RenderSegment(const EdiSegment& segment, ByteString& out) override;
     int CheckTag(std::string_view tag) override;
-    bool IsValidated(const EdiSegment& segment) const override;
+    // The parser has checked what comes in, and told it once.
+    bool WantsFindings() const override { return false; }
     bool AllowsRepetition() const override;
     int WriteOutput(std::string_view text, std::string_view suffix) override;
     int FireError(int code, std::string_view text) override;
-    int ReportWarning(const ValidationWarning& warning) override;
 
 private:
     // Names of the open loops and the tag, with "/" between them.

@@ -71,16 +71,16 @@ TEST(TranslatorsTest, RaisesTheEventsOfTheDocument) {
     };
     ASSERT_EQ(translator.Set(ID(INPUT_DATA), kOrder), 0);
     EXPECT_EQ(translator.Call(ID(DO_TRANSLATE)), 0);
-    // A transaction without schema is an error event, and so is the first failing handler.
-    EXPECT_EQ(events, "9 8 6 11 5 1005 7 BEG 5 5 7 PO1 7 CTT 4 1 2 ");
+    // The first failing handler is an error event; a transaction without schema is none.
+    EXPECT_EQ(events, "9 8 6 11 7 BEG 5 5 7 PO1 7 CTT 4 1 2 ");
     EXPECT_EQ(translator.Call(12), 0);
     EXPECT_EQ(translator.Call(6), 702);
     EXPECT_EQ(translator.SetNumber(ID(RENAMING_RULE_COUNT), 1), -1);
 }
 
 TEST(TranslatorsTest, AHandlerMayDestroyTheInstance) {
-    for (const int last : {ID(ON_START_INTERCHANGE), ID(ON_SEGMENT), ID(ON_ERROR),
-                           ID(ON_END_TRANSACTION), ID(ON_END_INTERCHANGE)}) {
+    for (const int last : {ID(ON_START_INTERCHANGE), ID(ON_SEGMENT), ID(ON_END_TRANSACTION),
+                           ID(ON_END_INTERCHANGE)}) {
         ComponentHost translator(EXPORTS_OF(X12Translator));
         ASSERT_EQ(translator.Set(ID(INPUT_DATA), kOrder), 0);
         bool isGone = false;

@@ -320,7 +320,8 @@ TEST(WritersTest, NoValueHasWhatTheHeaderMakesASeparator) {
         const char* output;  // null for 1099
     } kCases[] = {
         {EXPORTS_OF(X12Writer),
-         "Config RepetitionChar=\nStartInterchange 005010\n|00|-|00|-|ZZ|S|ZZ|R|260709|1200|^|00501|"
+         "Config RepetitionChar=\nStartInterchange "
+         "005010\n|00|-|00|-|ZZ|S|ZZ|R|260709|1200|^|00501|"
          "1|0|P|>\nStartTransaction 850\n|850|1\n+N1|a^b",
          nullptr},
         {EXPORTS_OF(X12Writer),

@@ -4,6 +4,7 @@
 
 #include "TempFolder.h"
 #include "Texts.h"
+#include "edi/SchemaText.h"
 #include "edi/engine/reader/EdiReader.h"
 #include "edi/translate/EdiTranslatorCore.h"
 
@@ -42,13 +43,21 @@ public:
         return code == 0 ? reply : std::to_string(code);
     }
 
-    std::string findings;
+    void AddSchema(std::string_view nodes, const char* version, const char* type) {
+        SchemaSettings settings;
+        EXPECT_EQ(settings.schemaVersion.AssignStr(version) + settings.schemaType.AssignStr(type),
+                  0);
+        schemas_.RegisterTransactionSet(SchemaText::Parse(nodes), settings);
+    }
+
+    std::string findings;  // each as its code and the number of its segment
     std::function<void(std::string_view event)> handler;
 
 private:
     int OnEvent(const EventType& type, std::span<EventArgument> arguments) override {
         if (std::string_view(type.name) == "Warning") {
-            findings += std::to_string(arguments[0].Number()) + "/" + arguments[4].Text() + " ";
+            findings += std::to_string(arguments[0].Number()) + "@" +
+                        std::to_string(arguments[2].Number()) + " ";
         }
         if (handler) {
             handler(type.name);
@@ -584,30 +593,49 @@ TEST(TranslatorTest, AFullDiskIsAFailure) {
     EXPECT_STREQ(translator.LastErrorText(), "Failed to write output data to output stream.");
 }
 
-TEST(TranslatorTest, FindingsComeFromBothSides) {
-    std::string faulty = ReadFile(std::string(TEST_DATA) + "/edi/schemas/faulty-850.edi");
-    const std::string unknown = "N2*Seller~";
-    const std::size_t position = faulty.find(unknown);
-    ASSERT_NE(position, std::string::npos);
+TEST(TranslatorTest, TellsEachFindingOnceWithItsSegment) {
+    const std::string faulty = ReadFile(std::string(TEST_DATA) + "/edi/schemas/faulty-850.edi");
     Translator translator;
     ASSERT_EQ(translator.LoadSchema(kSchema.c_str()), 0);
-    EXPECT_EQ(translator.Run(faulty), 1004);
-    EXPECT_STREQ(translator.LastErrorText(),
-                 "The segment with tag N2 is not defined in the specified schema");
-    faulty.erase(position, unknown.size());
-    translator.findings.clear();
     ASSERT_EQ(translator.Run(faulty), 0) << translator.LastErrorText();
-    const std::string plain = translator.findings;
-    EXPECT_NE(plain, "");
+    // A wrong code, a missing text, a missing component, and a segment that the schema lacks.
+    const std::string expected = "12@4 11@4 13@7 30@11 ";
+    EXPECT_EQ(translator.findings, expected);
+    const std::string xml = translator.Output();
+    translator.findings.clear();
+    translator.SetInputFormat(kXml);
+    translator.SetOutputFormat(kX12);
+    ASSERT_EQ(translator.Run(xml), 0) << translator.LastErrorText();
+    EXPECT_EQ(translator.findings, expected);
+    EXPECT_NE(translator.Output().find("~N2*Seller~"), std::string::npos) << translator.Output();
+
     // The rules are checked too, and a new document does not forget that.
     translator.Configure("CrossFieldValidationEnabled=True");
     for (int i = 0; i < 2; ++i) {
         translator.findings.clear();
-        ASSERT_EQ(translator.Run(faulty), 0);
-        EXPECT_GT(translator.findings.size(), plain.size());
+        ASSERT_EQ(translator.Run(xml), 0);
+        EXPECT_GT(translator.findings.size(), expected.size());
     }
     translator.Configure("StrictSchemaValidation=Fail");
-    EXPECT_EQ(translator.Run(faulty), 1099);
+    EXPECT_EQ(translator.Run(xml), 1099);
+}
+
+// Senders add segments of their own anywhere in a message.
+TEST(TranslatorTest, SegmentsThatTheSchemaLacksAreAFinding) {
+    const std::string msh = "MSH|^~\\&|A|B|C|D|2026||ADT^A01|1|P|2.5\r";
+    for (const char* body : {"ZPI|a^b\rEVN|1\rPID|1\r", "EVN|1\rPID|1\rZPI|a^b\rZPD|2\r"}) {
+        for (const int form : {kXml, kJson}) {
+            SCOPED_TRACE(std::string(body) + (form == kXml ? " XML" : " JSON"));
+            Translator translator(StandardId::Hl7);
+            translator.AddSchema("MSH EVN? PID?", "2.5", "ADT_A01");
+            std::string between;
+            EXPECT_EQ(RoundTrip(translator, msh + body + msh + "EVN|1\r", form, between),
+                      msh + body + msh + "EVN|1\r");
+            EXPECT_EQ(translator.findings, std::string(body).starts_with("Z") ? "30@3 " : "30@5 ");
+            translator.Configure("StrictSchemaValidation=Fail");
+            EXPECT_EQ(translator.Run(msh + body), 1099);
+        }
+    }
 }
 
 TEST(TranslatorTest, HandlersMayDoAnything) {

@@ -42,6 +42,12 @@ public:
     bool allowShortIsa = false;
     bool allowTrailingSeparator = true;
     bool crossFieldValidation = false;
+    // Tells what is wrong with a value when its segment gets its place in the schema, and once more
+    // behind its event: hosts of readers count both.
+    bool repeatsFindings = true;
+    // Whether an HL7 message ends with the segment that its schema lists last, and not only when
+    // the next one begins. What senders add there then stands outside.
+    bool lastSegmentEndsHl7 = true;
     void SetSplitPlainValues(bool split) { scanner_.splitPlainValues = split; }
 
     void SetStandard(EdiStandard* standard);

@@ -311,7 +311,8 @@ bool EdiParser::EndsTransaction(const EdiSegment& segment) const {
     }
     const SchemaNode& last = *schema_->Child(schema_->ChildCount() - 1);
     if (last.Kind() != SchemaNodeKind::Segment || last.GetTag() != segment.Tag() ||
-        (standard_->Id() == StandardId::Hl7 && last.maxOccurs != 1)) {
+        (EnvelopeStandard().Id() == StandardId::Hl7 &&
+         (last.maxOccurs != 1 || !lastSegmentEndsHl7))) {
         return false;
     }
     // The same tag may also stand earlier in the schema.
@@ -322,8 +323,7 @@ int EdiParser::ValidateSegment(const EdiSegment& segment, int structureFindings)
     if (segment.Definition() == nullptr || !hook_.WantsFindings()) {
         return 0;
     }
-    // The same checks again, and their findings again: hosts count them.
-    if (structureFindings != 0) {
+    if (structureFindings < 0 || (structureFindings > 0 && repeatsFindings)) {
         RETURN_IF_ERROR(ValidateSegmentElements(segment,
                                                 EnvelopeStandard().DefinitionToCheck(segment),
                                                 &hook_, allowTrailingSeparator));
@@ -365,6 +365,7 @@ MatchContext EdiParser::CursorContext() {
             .checkStructure = standard_->GetFixedTagLength() < 1,
             .trailerTag =
                 awaitsTrailer ? standard_->Tag(Envelope::TransactionTrailer) : std::string_view(),
+            .insideMessage = envelope_.transactionOpen,
             .form = reading_ == Reading::Document ? standard_ : nullptr};
 }
 

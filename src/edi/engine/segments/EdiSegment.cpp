@@ -358,8 +358,8 @@ int EdiSegment::FindComponentParent(int element, int component, std::uint32_t& r
         return ReportPosition(1020, element, " is not a composite structure.");
     }
     if (component < 0 || (definition != nullptr && component >= definition->ComponentCount())) {
-        return ReportComponent(
-            element < 0 ? Tag() : NameOf(static_cast<std::uint32_t>(element)), component);
+        return ReportComponent(element < 0 ? Tag() : NameOf(static_cast<std::uint32_t>(element)),
+                               component);
     }
     RETURN_IF_ERROR(EnsureElement(element));
     repetition = GetElement(element).part_;

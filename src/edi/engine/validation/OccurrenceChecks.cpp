@@ -63,3 +63,16 @@ int ReportMissingEnvelope(std::string_view envelopeTag, ValidationReportHook* ho
     envelope.name = envelopeTag;
     return ReportMissingRequired(envelope, hook, segmentNumber, tag);
 }
+
+int ReportUnplaced(ValidationReportHook* hook, int segmentNumber, std::string_view tag) {
+    if (hook == nullptr) {
+        return 0;
+    }
+    const std::string text =
+        std::string("The schema has no place for the segment ").append(tag).append(" here.");
+    return hook->Report({.code = 30,
+                         .text = text,
+                         .segmentNumber = segmentNumber,
+                         .segmentTag = tag,
+                         .segmentCode = "2"});
+}

@@ -122,21 +122,11 @@ int SchemaCursor::Match(EdiSegment& segment, const MatchContext& context, int& f
     }
     Sought sought(segment, context.form);
     int place = FindPlace(sought);
-    bool trailerReported = false;
-    while (place < 0) {
-        const SchemaNode* child = CurrentChild();
-        trailerReported |= frames_.size() == 1 && child != nullptr && child->minOccurs > 0 &&
-                           child->GetTag() == context.trailerTag;
-        RETURN_IF_ERROR(PassChild(context, sought.tag));
-        if (frames_.empty()) {
-            // Many schemas call the trailer optional. Nothing would then tell that the rest of the
-            // transaction goes unchecked.
-            return trailerReported || context.trailerTag.empty() || context.trailerTag == sought.tag
-                       ? 0
-                       : ReportMissingEnvelope(context.trailerTag, context.hook,
-                                               context.segmentNumber, sought.tag);
-        }
-        place = FindPlace(sought);
+    if (place < 0) {
+        RETURN_IF_ERROR(FindLaterPlace(sought, context, place));
+    }
+    if (place < 0) {
+        return 0;
     }
     if (place != frames_.back().index) {
         frames_.back().index = place;
@@ -144,6 +134,33 @@ int SchemaCursor::Match(EdiSegment& segment, const MatchContext& context, int& f
     }
     RETURN_IF_ERROR(EnterLoops(sought, context));
     return BindToCurrent(sought, context, findings);
+}
+
+// Goes on until a child takes the segment, or to the end of the schema. Many schemas call the
+// trailer optional, and some standards have none: nothing would then tell that the rest of the
+// transaction goes unchecked.
+int SchemaCursor::FindLaterPlace(Sought& sought, const MatchContext& context, int& place) {
+    CountingReportHook counter(context.hook);
+    MatchContext counting = context;
+    counting.hook = context.hook == nullptr ? nullptr : &counter;
+    bool trailerReported = false;
+    while (place < 0) {
+        const SchemaNode* child = CurrentChild();
+        trailerReported |= frames_.size() == 1 && child != nullptr && child->minOccurs > 0 &&
+                           child->GetTag() == context.trailerTag;
+        RETURN_IF_ERROR(PassChild(counting, sought.tag));
+        if (frames_.empty()) {
+            return !context.insideMessage || context.trailerTag == sought.tag ? 0
+                   : !context.trailerTag.empty() && !trailerReported
+                       ? ReportMissingEnvelope(context.trailerTag, context.hook,
+                                               context.segmentNumber, sought.tag)
+                   : counter.Count() == 0
+                       ? ReportUnplaced(context.hook, context.segmentNumber, sought.tag)
+                       : 0;
+        }
+        place = FindPlace(sought);
+    }
+    return 0;
 }
 
 // The child of the innermost frame that the segment belongs to: the current one or an alternative

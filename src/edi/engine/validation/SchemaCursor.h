@@ -23,6 +23,7 @@ struct MatchContext {
     int segmentNumber = 0;                  // the number that the segment is about to get
     bool checkStructure = true;             // records of fixed length are checked later
     std::string_view trailerTag = {};       // required, whatever the schema says; empty for none
+    bool insideMessage = false;
     EdiStandard* form = nullptr;  // XML or JSON input, whose elements a definition may move
 };
 
@@ -59,6 +60,7 @@ private:
     struct Sought;
 
     int FindPlace(Sought& sought) const;
+    int FindLaterPlace(Sought& sought, const MatchContext& context, int& place);
     int EnterLoops(const Sought& sought, const MatchContext& context);
     int BindToCurrent(Sought& sought, const MatchContext& context, int& findings);
     int ReportLeaving(const MatchContext& context, std::string_view arrivedTag) const;

@@ -74,6 +74,9 @@ bool FitsDefinition(const EdiSegment& segment, const SchemaSegment& definition);
 // For a transaction header or trailer that is not where the transaction's segments begin or end.
 [[nodiscard]] int ReportMissingEnvelope(std::string_view envelopeTag, ValidationReportHook* hook,
                                         int segmentNumber, std::string_view tag);
+// For a segment that the rest of the schema has no place for.
+[[nodiscard]] int ReportUnplaced(ValidationReportHook* hook, int segmentNumber,
+                                 std::string_view tag);
 // After each occurrence: reports the first one too many.
 [[nodiscard]] int CheckOccurrences(const SchemaNode& child, ValidationReportHook* hook, int count,
                                    int segmentNumber);

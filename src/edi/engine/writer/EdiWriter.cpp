@@ -255,7 +255,7 @@ int EdiWriter::OpenTransaction(std::string_view type) {
     if (schema_ == nullptr) {
         const std::string text =
             std::string("Could not find schema for transaction set ").append(type);
-        FireError(1005, text);
+        FireError(kNoSchemaFound, text);
     }
     return 0;
 }

@@ -20,6 +20,9 @@
 
 class CodecStream;
 
+// Of the Error event for a transaction without schema, which is written all the same.
+inline constexpr int kNoSchemaFound = 1005;
+
 class EdiWriter : public EdiEngine {
 public:
     enum class Level : int { None, Interchange, Group, Transaction };
@@ -30,8 +33,8 @@ public:
         std::string_view tag = {};  // to write in place of that of the definition
         std::string_view segmentName = {};          // for the XML form
         const SchemaSegment* definition = nullptr;  // when it is known: saves the look-up
-        // A copied trailer: allowed on every level, and written without definition if need be.
-        bool isTrailer = false;
+        bool isCopy = false;     // of a document: written without definition if need be
+        bool isTrailer = false;  // allowed on every level
     };
 
     EdiWriter();
@@ -85,8 +88,6 @@ protected:
     virtual int RenderSegment(const EdiSegment& segment, ByteString& out);
     // 1099 for a tag that would not be read back as the tag of this one segment.
     virtual int CheckTag(std::string_view tag);
-    // Whether findings about the segment would say something about the host's data.
-    virtual bool IsValidated(const EdiSegment& /*segment*/) const { return true; }
     virtual bool AllowsRepetition() const { return Standard().AllowsRepetition(); }
     // Takes a finished text and what follows it: here the file or OutputData, and Output events.
     virtual int WriteOutput(std::string_view text, std::string_view suffix);
@@ -153,7 +154,7 @@ private:
     int KeepPlace(const Cursor& before, int code);
     // Data needs none of what headers and trailers need.
     int WriteSegment(const EdiSegment& segment, bool isData = false);
-    int ValidateSegment(const EdiSegment& segment, bool isData);
+    int ValidateSegment(const EdiSegment& segment);
     SegmentLayout LayoutOf(const EdiSegment& segment) const;
     void NoteWritten(const EdiSegment& segment);
     const EdiDelimiters& DelimitersInForce() const {

@@ -143,7 +143,7 @@ int EdiWriter::StartSegment(const SegmentStart& start) {
         if (definition == nullptr) {
             definition = Standard().GetEnvelopeDefinition(start.path);
         }
-        if (definition == nullptr && !start.isTrailer) {
+        if (definition == nullptr && !start.isCopy) {
             return ReportFailure(1004, {"The segment with tag ", start.path,
                                         " is not defined in the specified schema"});
         }
@@ -207,7 +207,7 @@ int EdiWriter::Flush() {
 int EdiWriter::WriteSegment(const EdiSegment& segment, bool isData) {
     const int document = document_;
     RETURN_IF_ERROR(isData ? 0 : Standard().CheckControlNumberPresent(segment));
-    RETURN_IF_ERROR(ValidateSegment(segment, isData));
+    RETURN_IF_ERROR(ValidateSegment(segment));
     if (document != document_) {
         return ReportFailure(kDocumentEnded);
     }
@@ -225,13 +225,12 @@ int EdiWriter::WriteSegment(const EdiSegment& segment, bool isData) {
     return code;
 }
 
-int EdiWriter::ValidateSegment(const EdiSegment& segment, bool isData) {
-    if (segment.Definition() == nullptr || !WantsFindings() || (!isData && !IsValidated(segment))) {
+int EdiWriter::ValidateSegment(const EdiSegment& segment) {
+    if (segment.Definition() == nullptr || !WantsFindings()) {
         return 0;
     }
-    const SchemaSegment* definition =
-        isData ? segment.Definition() : Standard().DefinitionToCheck(segment);
-    RETURN_IF_ERROR(ValidateSegmentElements(segment, definition, this, true));
+    RETURN_IF_ERROR(
+        ValidateSegmentElements(segment, Standard().DefinitionToCheck(segment), this, true));
     return crossFieldValidation_ ? ValidateSegmentRules(segment, this) : 0;
 }
 
@@ -260,12 +259,10 @@ int EdiWriter::RenderSegment(const EdiSegment& segment, ByteString& out) {
         namedDelimiters_ = static_cast<X12Standard&>(Standard()).NamedBy(segment, set);
     } else if (layout == SegmentLayout::Hl7Header) {
         namedDelimiters_ = NamedByHl7Header(segment, set);
-    } else if (!hasServiceString_ &&
-               Standard().IsTag(Envelope::InterchangeHeader, segment.Tag())) {
+    } else if (!hasServiceString_ && Standard().IsTag(Envelope::InterchangeHeader, segment.Tag())) {
         const EdiDelimiters& usual = Standard().Table().delimiters;
-        namedDelimiters_ = Standard().Id() == StandardId::Edifact
-                               ? NamedByUnb(segment, usual, set)
-                               : NamedByStandard(usual, set);
+        namedDelimiters_ = Standard().Id() == StandardId::Edifact ? NamedByUnb(segment, usual, set)
+                                                                  : NamedByStandard(usual, set);
     }
     const int code = ::RenderSegment(segment, DelimitersInForce(), layout, includeEmptyElements_,
                                      out, Standard().BinaryElementOf(segment.Tag()));
@@ -370,8 +367,7 @@ int EdiWriter::WriteComponentString(std::string_view value) {
     }
     const Cursor before = cursor_;
     RETURN_IF_ERROR(StartComponent());
-    return KeepPlace(before,
-                     pending_.SetComponentValue(cursor_.element, cursor_.component, value));
+    return KeepPlace(before, pending_.SetComponentValue(cursor_.element, cursor_.component, value));
 }
 
 int EdiWriter::WriteSubComponentString(std::string_view value) {
