@@ -89,6 +89,32 @@ TEST(TextTest, SubstitutesWhatThePageLacks) {
     EXPECT_EQ(Read(1200, "A\0B"s), u"A\uFFFD");
 }
 
+TEST(TextTest, AnUnknownCharacterCostsOnlyItself) {
+    static const struct {
+        std::uint32_t codePage;
+        std::string bytes;
+        std::u16string units;
+    } kCases[] = {
+        // The rows of NEC and IBM, which only Shift-JIS has here.
+        {50220, "\x1B$B-!-j|b$\"\x1B(B.", u"①㈱髙あ."},
+        {20932, "\xAD\xA1\xAD\xEA\xFC\xE2\xA4\xA2.", u"①㈱髙あ."},
+        // Nobody has these.
+        {50220, "\x1B$B)!$\"\x1B(B.", u"\uFFFDあ."},
+        {50220, "\x1B$B)!\x1B(B)!", u"\uFFFD)!"},
+        {20932, "\xA9\xA1\xA4\xA2\xE9.\xE9Z", u"\uFFFDあ\uFFFD.\uFFFDZ"},
+        {932, "\x85\x40\x85\x9F\x82\xA0", u"\uFFFD@\uFFFDあ"},
+        {936, "\xA2\xAB\xD6\xD0", u"\uFFFD中"},
+        {950, "\xA3\xFE\xA4\xA4", u"\uFFFD中"},
+        {949, "\xC9\xA1\xC7\xD1", u"\uFFFD한"},
+        {51949, "\xC9\xA1\xC7\xD1\x8C\x63", u"\uFFFD한똠"},
+        {50225, "\x1B$)C\x0EI!GQ\x0F.", u"\uFFFD한."},
+    };
+    for (const auto& c : kCases) {
+        EXPECT_EQ(Read(c.codePage, c.bytes), c.units)
+            << c.codePage << " " << testing::PrintToString(c.bytes);
+    }
+}
+
 TEST(TextTest, ReadsLatinTextWhenTheDefaultPageDoesNotFit) {
     EXPECT_EQ(Read(0, "caf\xE9 \x80"), u"café €");
     EXPECT_EQ(Read(65001, "caf\xE9 \x80"), u"caf\uFFFD \uFFFD");

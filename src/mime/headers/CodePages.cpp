@@ -2,20 +2,12 @@
 
 #include <cstdint>
 
+#include "platform/text/multibyte.h"
 #include "platform/text/text.h"
 #include "runtime/text/CharacterSets.h"
 #include "runtime/text/TextHelpers.h"
 
 namespace {
-
-std::size_t Utf8Length(std::string_view text) {
-    std::size_t length = 1;
-    const bool isLead = static_cast<std::uint8_t>(text[0]) >= 0xC0;
-    while (isLead && length < 4 && length < text.size() && (text[length] & 0xC0) == 0x80) {
-        ++length;
-    }
-    return length;
-}
 
 std::size_t Iso2022JpLength(std::string_view text) {
     if (text.starts_with("\x1B(B") || text.starts_with("\x1B(J")) {
@@ -25,44 +17,8 @@ std::size_t Iso2022JpLength(std::string_view text) {
     return end != text.npos && text[end] == '\x1B' ? end : 1;
 }
 
-std::size_t CharacterLength(std::string_view text, int codePage) {
-    const auto lead = static_cast<std::uint8_t>(text[0]);
-    const char second = text.size() > 1 ? text[1] : '\0';
-    // No double-byte page has a second byte below the digits.
-    const bool isPair = lead > 0x80 && static_cast<std::uint8_t>(second) >= '0';
-    switch (codePage) {
-        case 0:
-        case 65001:
-            return Utf8Length(text);
-        case kShiftJisCodePage:
-            return isPair && (lead <= 0x9F || lead >= 0xE0) ? 2 : 1;
-        case 20932:  // EUC-JP
-            return !isPair ? 1 : lead == 0x8F ? 3 : 2;
-        case 54936:  // GB18030
-            return !isPair ? 1 : IsAsciiDigit(second) ? 4 : 2;
-        case 936:
-        case 949:
-        case 950:
-        case 1361:
-        case 20936:
-        case 20949:
-        case 51936:
-        case 51949:
-            return isPair ? 2 : 1;
-        case 50220:
-        case 50221:
-        case 50222:
-            return Iso2022JpLength(text);
-        case 1200:  // UTF-16
-            return (second & 0xFC) == 0xD8 ? 4 : 2;
-        case 1201:
-            return (lead & 0xFC) == 0xD8 ? 4 : 2;
-        case 12000:  // UTF-32
-        case 12001:
-            return 4;
-        default:
-            return 1;
-    }
+bool IsIso2022Jp(int codePage) {
+    return codePage >= 50220 && codePage <= 50222;
 }
 
 }  // namespace
@@ -70,6 +26,9 @@ std::size_t CharacterLength(std::string_view text, int codePage) {
 int CodePageOfCharset(std::string_view charset) {
     constexpr std::size_t kLongestName = 64;
     charset = charset.substr(0, charset.find('*'));
+    if (EqualsNoCase(charset, "utf8")) {  // no registered name, but a common one
+        return platform::kUtf8CodePage;
+    }
     return charset.size() > kLongestName ? kNoCodePage
                                          : CharsetToCodePage(ByteString(charset).Data());
 }
@@ -89,7 +48,11 @@ int ConvertCodePage(std::string_view bytes, int source, int target, ByteString& 
 }
 
 std::string_view TakeCharacter(std::string_view& text, int codePage) {
-    const std::string_view character = text.substr(0, CharacterLength(text, codePage));
+    const std::size_t length =
+        IsIso2022Jp(codePage)
+            ? Iso2022JpLength(text)
+            : platform::CharacterLength(static_cast<std::uint32_t>(codePage), text);
+    const std::string_view character = text.substr(0, length);
     text.remove_prefix(character.size());
     return character;
 }

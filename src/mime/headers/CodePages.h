@@ -4,10 +4,11 @@
 
 #include <string_view>
 
+#include "platform/text/multibyte.h"
 #include "runtime/ByteString.h"
 
 inline constexpr int kNoCodePage = -1;
-inline constexpr int kShiftJisCodePage = 932;
+inline constexpr int kShiftJisCodePage = platform::kShiftJis;
 
 // The code page of a charset as a header names it, maybe with "*" and a language; -1 if unknown.
 int CodePageOfCharset(std::string_view charset);

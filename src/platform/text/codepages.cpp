@@ -10,6 +10,7 @@
 #include <iconv.h>
 
 #include "platform/system.h"
+#include "platform/text/multibyte.h"
 #include "platform/text/utf8.h"
 
 namespace platform {
@@ -23,7 +24,9 @@ constexpr struct {
     const char* writer = nullptr;  // null: the same
 } kPageNames[] = {
     {37, "IBM037"},
+    {38, "IBM038"},
     {708, "ASMO-708"},
+    {951, "BIG5-HKSCS"},
     {10000, "MACINTOSH"},
     {10001, "SHIFT_JIS"},
     {10002, "BIG5"},
@@ -62,7 +65,7 @@ constexpr struct {
     {20905, "IBM905"},
     {20932, "EUC-JP"},
     {20936, "EUC-CN"},
-    {20949, "EUC-KR"},
+    {20949, "CP949", "EUC-KR"},  // so much mail has more than EUC-KR
     {21025, "IBM1025"},
     {21866, "KOI8-U"},
     {28592, "ISO-8859-2"},
@@ -73,8 +76,11 @@ constexpr struct {
     {28597, "ISO-8859-7"},
     {28598, "ISO-8859-8"},
     {28599, "ISO-8859-9"},
+    {28600, "ISO-8859-10"},
     {28603, "ISO-8859-13"},
+    {28604, "ISO-8859-14"},
     {28605, "ISO-8859-15"},
+    {28606, "ISO-8859-16"},
     {38598, "ISO-8859-8"},
     // Mail in these pages often has half-width katakana, which only the third revision reads; but
     // few receivers would understand all that it writes.
@@ -85,7 +91,7 @@ constexpr struct {
     {50227, "ISO-2022-CN"},
     {51932, "EUC-JP"},
     {51936, "EUC-CN"},
-    {51949, "EUC-KR"},
+    {51949, "CP949", "EUC-KR"},
     {54936, "GB18030"},
     {65000, "UTF-7"},
 };
@@ -187,6 +193,7 @@ constexpr bool SplitsLetters(std::uint32_t codePage) {
 }
 
 void NamePage(std::uint32_t codePage, SystemPage& page) {
+    page.codePage = codePage;
     std::snprintf(page.reader, sizeof(page.reader), "CP%u", codePage);
     const char* writer = page.reader;
     for (const auto& row : kPageNames) {
@@ -225,11 +232,7 @@ bool LoadPage(std::uint32_t codePage, SystemPage& page) {
 // Opening a conversion loads a module each time that threads use several pages in turn, which
 // takes a thousand times longer than converting a short text. So each page is asked once for its
 // map. The places outnumber the pages that iconv has numbers for.
-struct KnownPage {
-    std::uint32_t codePage;
-    SystemPage page;
-};
-constinit KnownPage knownPages[256]{};
+constinit SystemPage knownPages[256]{};
 constinit std::atomic<std::size_t> knownCount{0};  // entries below it never change again
 constinit std::mutex loading;
 
@@ -237,7 +240,7 @@ const SystemPage* FindKnownPage(std::uint32_t codePage) {
     const std::size_t count = knownCount.load(std::memory_order_acquire);
     for (std::size_t at = 0; at < count; ++at) {
         if (knownPages[at].codePage == codePage) {
-            return &knownPages[at].page;
+            return &knownPages[at];
         }
     }
     return nullptr;
@@ -248,6 +251,15 @@ constexpr char16_t kFullWidthKatakana[] =
     u"。「」、・ヲァィゥェォャュョッーアイウエオカキクケコサシスセソタチツテトナニヌネノ"
     u"ハヒフヘホマミムメモヤユヨラリルレロワン゛゜";
 static_assert(std::size(kFullWidthKatakana) - 1 == 0xFF9F - 0xFF61 + 1);
+
+bool ReadShiftJisPair(std::string_view pair, Utf16Output& out) {
+    const SystemPage* page = pair.empty() ? nullptr : FindSystemPage(kShiftJis);
+    if (page == nullptr) {
+        return false;
+    }
+    Converter converter("UTF-16LE", page->reader);
+    return converter.IsOpen() && converter.Convert(pair, PutUnits(out)).empty();
+}
 
 char16_t SubstituteFor(char16_t unit) {
     return unit >= 0xFF61 && unit <= 0xFF9F ? kFullWidthKatakana[unit - 0xFF61] : u'?';
@@ -268,12 +280,11 @@ const SystemPage* FindSystemPage(std::uint32_t codePage) {
         SetError(kInvalidParameter);
         return nullptr;
     }
-    if (!LoadPage(codePage, knownPages[count].page)) {
+    if (!LoadPage(codePage, knownPages[count])) {
         return nullptr;
     }
-    knownPages[count].codePage = codePage;
     knownCount.store(count + 1, std::memory_order_release);
-    return &knownPages[count].page;
+    return &knownPages[count];
 }
 
 bool ReadSystemPage(const SystemPage& page, std::string_view in, Utf16Output& out) {
@@ -285,9 +296,21 @@ bool ReadSystemPage(const SystemPage& page, std::string_view in, Utf16Output& ou
     if (!converter.IsOpen()) {
         return false;
     }
-    while (!(in = converter.Convert(in, PutUnits(out))).empty()) {
+    UnknownCharacters unknown(page.codePage);
+    for (;;) {
+        const std::string_view rest = converter.Convert(in, PutUnits(out));
+        unknown.Pass(in.substr(0, in.size() - rest.size()));
+        in = rest;
+        if (in.empty() || converter.WasCutShort()) {
+            break;
+        }
+        unknown.Take(in);
+        if (!ReadShiftJisPair(unknown.InShiftJis(), out)) {
+            out.Put(kReplacement);
+        }
+    }
+    if (!in.empty()) {
         out.Put(kReplacement);
-        in.remove_prefix(converter.WasCutShort() ? in.size() : 1);
     }
     converter.Finish(PutUnits(out));
     return true;

@@ -10,6 +10,7 @@
 namespace platform {
 
 struct SystemPage {
+    std::uint32_t codePage;
     char reader[24];  // what iconv calls the page when it reads
     char writer[24];  // and when it writes
     bool readsByMap;

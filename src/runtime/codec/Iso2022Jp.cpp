@@ -15,6 +15,36 @@ constexpr bool IsIn(std::uint8_t byte, int first, int last) {
     return byte >= first && byte <= last;
 }
 
+// IBM's characters at the end of Shift-JIS lie outside JIS, but all have a double in its rows.
+constexpr struct {
+    std::uint16_t first;
+    int count;
+    std::uint16_t firstDouble;
+} kIbmCharacters[] = {
+    {0xFA40, 10, 0xEEEF}, {0xFA4A, 10, 0x8754}, {0xFA54, 1, 0x81CA},
+    {0xFA55, 3, 0xEEFA},  {0xFA58, 1, 0x878A},  {0xFA59, 1, 0x8782},
+    {0xFA5A, 1, 0x8784},  {0xFA5B, 1, 0x81E6},  {0xFA5C, 360, 0xED40},
+};
+constexpr std::uint16_t kGeta = 0x81AC;  // stands for what cannot be printed
+constexpr int kTrailBytes = 188;         // 0x40 to 0xFC without 0x7F
+
+constexpr int PlaceOf(std::uint16_t pair) {
+    const int trail = pair & 0xFF;
+    return (pair >> 8) * kTrailBytes + trail - (trail < 0x7F ? 0x40 : 0x41);
+}
+
+void TakeDouble(std::uint8_t& lead, std::uint8_t& trail) {
+    const int place = PlaceOf(static_cast<std::uint16_t>(lead << 8 | trail));
+    int found = PlaceOf(kGeta);
+    for (const auto& row : kIbmCharacters) {
+        const int distance = place - PlaceOf(row.first);
+        found = distance >= 0 && distance < row.count ? PlaceOf(row.firstDouble) + distance : found;
+    }
+    const int cell = found % kTrailBytes;
+    lead = static_cast<std::uint8_t>(found / kTrailBytes);
+    trail = static_cast<std::uint8_t>(cell + (cell < 0x7F - 0x40 ? 0x40 : 0x41));
+}
+
 // Writes characters and the escapes between the two modes.
 class JisWriter {
 public:
@@ -48,10 +78,14 @@ private:
     bool isJis_ = false;
 };
 
+enum class Mode { Ascii, Jis, HalfWidthKana };
+
 // The length of the escape sequence at the start of the text, and the mode that it sets.
-std::size_t ReadEscape(std::string_view text, bool& isJis) {
+std::size_t ReadEscape(std::string_view text, Mode& mode) {
     const char kind = text.size() > 1 ? text[1] : '\0';
-    isJis = kind == '$' || kind == 'K';
+    mode = kind == '$' || kind == 'K'   ? Mode::Jis
+           : text.starts_with("\x1B(I") ? Mode::HalfWidthKana
+                                        : Mode::Ascii;
     return kind == '$' || kind == '(' ? 3 : 2;
 }
 
@@ -67,9 +101,12 @@ int ShiftJisToIso2022Jp(ByteString& out, std::string_view text) {
         if (IsIn(byte, 0xA1, 0xDF)) {
             i += HalfWidthKanaToFullWidth(terminated.PtrAt(i), lead, trail) ? 1 : 0;
             RETURN_IF_ERROR(writer.WritePair(lead, trail));
-        } else if (!IsIn(byte, 0x81, 0x9F) && !IsIn(byte, 0xE0, 0xEF)) {
+        } else if (!IsIn(byte, 0x81, 0x9F) && !IsIn(byte, 0xE0, 0xFC)) {
             RETURN_IF_ERROR(writer.WriteSingle(byte));
         } else if (++i < terminated.Length()) {
+            if (lead >= 0xF0 && IsIn(trail, 0x40, 0xFC)) {
+                TakeDouble(lead, trail);
+            }
             RETURN_IF_ERROR(IsIn(trail, 0x40, 0xFC) ? writer.WritePair(lead, trail)
                                                     : writer.WriteUnchanged(lead, trail));
         }
@@ -79,13 +116,13 @@ int ShiftJisToIso2022Jp(ByteString& out, std::string_view text) {
 
 int Iso2022JpToShiftJis(ByteString& out, std::string_view text) {
     const auto isJisByte = [](char c) { return c > ' ' && c < 0x7F; };
-    bool isJis = false;
+    Mode mode = Mode::Ascii;
     while (!text.empty()) {
         if (text[0] == '\x1B') {
-            text.remove_prefix(std::min(ReadEscape(text, isJis), text.size()));
+            text.remove_prefix(std::min(ReadEscape(text, mode), text.size()));
             continue;
         }
-        if (isJis && isJisByte(text[0])) {
+        if (mode == Mode::Jis && isJisByte(text[0])) {
             if (text.size() > 1 && isJisByte(text[1])) {
                 auto row = static_cast<std::uint8_t>(text[0]);
                 auto cell = static_cast<std::uint8_t>(text[1]);
@@ -97,8 +134,9 @@ int Iso2022JpToShiftJis(ByteString& out, std::string_view text) {
             text.remove_prefix(1);
             continue;
         }
-        isJis = isJis && text[0] != '\r' && text[0] != '\n';
-        RETURN_IF_ERROR(out.AppendChar(text[0]));
+        mode = text[0] == '\r' || text[0] == '\n' ? Mode::Ascii : mode;
+        const int kanaBit = mode == Mode::HalfWidthKana && IsIn(text[0], 0x21, 0x5F) ? 0x80 : 0;
+        RETURN_IF_ERROR(out.AppendChar(static_cast<char>(text[0] | kanaBit)));
         text.remove_prefix(1);
     }
     return 0;

@@ -63,26 +63,6 @@ bool IsSevenBit(std::string_view text) {
                        [](char c) { return static_cast<unsigned char>(c) < 0x80; });
 }
 
-void ShiftJisPairToJis(std::uint8_t& lead, std::uint8_t& trail) {
-    const int row = (lead - (lead < 0xA0 ? 0x70 : 0xB0)) * 2;
-    if (trail < 0x9F) {
-        lead = static_cast<std::uint8_t>(row - 1);
-        trail = static_cast<std::uint8_t>(trail - (trail < 0x80 ? 0x1F : 0x20));
-    } else {
-        lead = static_cast<std::uint8_t>(row);
-        trail = static_cast<std::uint8_t>(trail - 0x7E);
-    }
-}
-
-void JisPairToShiftJis(std::uint8_t& row, std::uint8_t& cell) {
-    if (row % 2 == 0) {
-        cell = static_cast<std::uint8_t>(cell + 0x7E);
-    } else {
-        cell = static_cast<std::uint8_t>(cell + (cell < 96 ? 0x1F : 0x20));
-    }
-    row = static_cast<std::uint8_t>((row + 1) / 2 + (row < 95 ? 0x70 : 0xB0));
-}
-
 bool HalfWidthKanaToFullWidth(const char* text, std::uint8_t& lead, std::uint8_t& trail) {
     const auto kana = static_cast<std::uint8_t>(text[0]);
     if (!IsBetween(kana, kFirstKana, kSemiVoicedMark)) {

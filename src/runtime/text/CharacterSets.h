@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <string_view>
 
+#include "platform/text/multibyte.h"
 #include "runtime/ByteString.h"
 
 // The code page of a charset name, in any case; -1 for a name that is not in the table.
@@ -19,9 +20,8 @@ inline bool HasHighBitBytes(std::string_view text) {
     return !IsSevenBit(text);
 }
 
-// The arithmetic between a Shift-JIS double-byte code and its JIS X 0208 pair.
-void ShiftJisPairToJis(std::uint8_t& lead, std::uint8_t& trail);
-void JisPairToShiftJis(std::uint8_t& row, std::uint8_t& cell);
+using platform::JisPairToShiftJis;
+using platform::ShiftJisPairToJis;
 // The full-width pair of the half-width katakana (0xA1 to 0xDF) at the text; true when the sound
 // mark behind it was combined into it, and is to be skipped.
 bool HalfWidthKanaToFullWidth(const char* text, std::uint8_t& lead, std::uint8_t& trail);

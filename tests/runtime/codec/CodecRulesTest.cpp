@@ -177,6 +177,10 @@ TEST(CodecRulesTest, JapaneseTextStaysInsideItsBounds) {
     } kCases[] = {
         {ShiftJisToIso2022Jp, "a\x82\xA0\x82", "a\x1B$B$\"\x1B(B"},  // a lone lead byte
         {ShiftJisToIso2022Jp, "\x82\xA0\x82 b", "\x1B$B$\"\x82 \x1B(Bb"},
+        // IBM's forms of four characters, as JIS has them, and one that only its user knows.
+        {ShiftJisToIso2022Jp, "\xFB\xFC\xFA\x58\xFA\x40\xFC\x4B\xF0\x40.",
+         "\x1B$B|b-j|q|n\".\x1B(B."},
+        {Iso2022JpToShiftJis, "\x1B(I1]\x1B(B1\x1B(I1\r\n1", "\xB1\xDD\x31\xB1\r\n1"},
         {Iso2022JpToShiftJis, "\x1B$B$\"$", "\x82\xA0"},
         {Iso2022JpToShiftJis, "\x1B$B$\"$\r\nab", "\x82\xA0\r\nab"},
         {Iso2022JpToShiftJis, "\x1BK$\"\x1B(Ja\x1B",

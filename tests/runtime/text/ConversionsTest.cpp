@@ -67,9 +67,24 @@ TEST(CharacterSetsTest, KnowsCharsetNames) {
         const char* name;
         int codePage;
     } kCases[] = {
-        {"utf-8", 65001},        {"Utf-8", 65001},  {"UTF8", -1},
-        {"iso-8859-1", 28591},   {"asmo-708", 708}, {"x-mac-ukrainian", 10017},
-        {"KS_C_5601-1987", 949}, {"", -1},          {nullptr, -1},
+        {"utf-8", 65001},
+        {"Utf-8", 65001},
+        {"UTF8", -1},
+        {"iso-8859-1", 28591},
+        {"asmo-708", 708},
+        {"x-mac-ukrainian", 10017},
+        {"KS_C_5601-1987", 949},
+        {"", -1},
+        {nullptr, -1},
+        {"gbk", 936},
+        {"latin1", 28591},
+        {"ISO-8859-16", 28606},
+        {"Windows-31J", 932},
+        {"x-sjis", 932},
+        {"cp1251", 1251},
+        {"TIS-620", 874},
+        {"cp125", -1},
+        {"GBK CP936", -1},
     };
     for (const auto& c : kCases) {
         EXPECT_EQ(CharsetToCodePage(c.name), c.codePage) << ViewOf(c.name);
