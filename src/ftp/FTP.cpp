@@ -105,14 +105,24 @@ int FTP::SendLine(const CommandLine& line) {
 
 // Without a command it only reads a reply.
 int FTP::SendCommand(std::string_view command, std::string_view argument, bool acceptPreliminary) {
+    const CommandLine line(command, argument, CommandLine::FindSecret(command, kLoginCommands));
     if (command.empty()) {
         repliesOwed_ = std::max(repliesOwed_, 1);
     } else {
-        RETURN_IF_ERROR(SendLine(
-            CommandLine(command, argument, CommandLine::FindSecret(command, kLoginCommands))));
+        RETURN_IF_ERROR(SendLine(line));
     }
     RETURN_IF_ERROR(ReadReplies(acceptPreliminary));
-    return CheckReply(acceptPreliminary);
+    RETURN_IF_ERROR(CheckReply(acceptPreliminary));
+    NoteType(line.Trace());
+    return 0;
+}
+
+// The host may send it too, as a raw command.
+void FTP::NoteType(std::string_view line) {
+    constexpr std::string_view kCommand = "TYPE ";
+    if (line.size() > kCommand.size() && EqualsNoCase(line.substr(0, kCommand.size()), kCommand)) {
+        type_ = ToUpperAscii(line[kCommand.size()]);
+    }
 }
 
 // --- Replies ---
@@ -134,8 +144,10 @@ int FTP::TakeLine(Found found, const std::string& line) {
         return AbortAfterFailure(ReportFailure(ftp::kUnexpectedReply));
     }
     repliesOwed_ -= found == Found::Final ? 1 : 0;
-    isAnnounced_ |= found == Found::Preliminary;
     lastReply_ = line;
+    if (found == Found::Preliminary) {
+        announcement_ = line;
+    }
     FirePITrail(Trail::Received, line);
     NoteTransfer();
     return 0;

@@ -43,6 +43,7 @@ public:
         QueryRemotePath,
         QuerySize,
         QueryTime,
+        TestExistence,
         RawCommand,
         SetType,
         SetModeZ,
@@ -149,6 +150,8 @@ private:
     bool PollLine(Found& found, std::string& line);
     int TakeLine(Found found, const std::string& line);
     int CheckReply(bool acceptPreliminary = false);
+    void NoteType(std::string_view line);
+    bool IsBinary() const { return type_ == 'I' || type_ == 'L'; }
     int RequireCompletion();
     int CheckGoesOn();
     int CheckArguments(std::initializer_list<std::string_view> arguments);
@@ -174,6 +177,8 @@ private:
     int SendRawCommand(const Request& request);
     int Rename(const Request& request);
     int ChangeDirectory(const Request& request);
+    int SendType();
+    int TestExistence(const Request& request);
 
     // Data connections (FtpDataSetup.cpp).
     bool IsIpv6() const;
@@ -191,6 +196,8 @@ private:
     int Download(const Request& request);
     int Upload(const Request& request);
     int List(const Request& request);
+    int CountNames(const Request& request);
+    std::string_view FactLine() const;
     int RunTransfer(FtpTransfer& transfer, const char* command, std::string_view name);
     int StartTransfer(FtpTransfer& transfer, const char* command, std::string_view name);
     int AwaitTransfer(FtpTransfer& transfer);
@@ -216,16 +223,18 @@ private:
     FtpReplyReader replies_;
     std::string lastReply_;
     int repliesOwed_ = 0;
+    char type_ = 0;               // that of the last TYPE, in upper case; 0 for the server's own
     bool loggedInEarly_ = false;  // during the negotiation of explicit TLS
 
     bool isBusy_ = false;
     bool canAbort_ = false;  // else Abort can only end the session
     bool wasEnded_ = false;  // the running operation, by Abort or Interrupt
     bool isTurnOfTransfer_ = true;
-    bool isAnnounced_ = false;  // the running transfer, by a 1xx reply
+    std::string announcement_;  // of the running transfer: its 1xx reply
 
     std::vector<ListingEntry> entries_;
     ByteString fileTime_;
+    bool fileExists_ = false;
 };
 
 // Waits for the next line of a reply, or for the condition, and raises PITrail with the line.

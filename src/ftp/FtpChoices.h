@@ -15,7 +15,7 @@ struct FtpChoices {
     ByteString account;
     ByteString virtualHostName;
     ByteString remotePath;
-    int transferMode = 0;  // other values than the two send no TYPE
+    int transferMode = 0;  // other values than the two are binary, unless the host sends a TYPE
     bool singleLineCommandResponse = false;
     bool useOldAuthSsl = false;
     bool useClearChannel = false;

@@ -5,6 +5,18 @@
 #include "net/tls/PeerVerification.h"
 #include "net/tls/engine/TlsErrors.h"
 
+void FtpDataConnection::SetSecure(bool on) {
+    isSecure_ = on;
+    SetSslActive(false);
+}
+
+void FtpDataConnection::OnAccepted() {
+    if (isSecure_ && GetTlsChannel() == nullptr) {
+        // Its failure closes the connection, which tells the transfer.
+        IsTransportUp() ? void(StartTls()) : SetSslActive(true);
+    }
+}
+
 void FtpDataConnection::BreakOff() {
     StopListening();
     if (transfer_ != nullptr) {
@@ -20,8 +32,11 @@ bool FtpDataConnection::IsDrainedAfterTls() const {
 }
 
 int FtpDataConnection::FireConnected(int code, const char* description) {
-    if (transfer_ != nullptr) {
-        code == 0 ? transfer_->OnOpened() : transfer_->OnClosed(code, description);
+    const bool awaitsTls = isSecure_ && GetTlsChannel() == nullptr;
+    if (transfer_ != nullptr && code != 0) {
+        transfer_->OnClosed(code, description);
+    } else if (transfer_ != nullptr && !awaitsTls) {
+        transfer_->OnOpened();
     }
     return 0;
 }

@@ -14,6 +14,11 @@ public:
 
     // Null for none.
     void Attach(FtpTransfer* transfer) { transfer_ = transfer; }
+    // Whether the next connection speaks TLS. Its handshake waits for the server's answer to the
+    // command: some servers lose a hello that comes before.
+    void SetSecure(bool on);
+    // The server has answered the command without refusing it.
+    void OnAccepted();
     // Stops listening and ends the connection with a reset, without close_notify: after an orderly
     // close a server takes a short upload for complete.
     void BreakOff();
@@ -30,5 +35,6 @@ private:
 
     SocketBase& control_;
     FtpTransfer* transfer_ = nullptr;
+    bool isSecure_ = false;
     std::string certificateFault_;
 };

@@ -33,7 +33,7 @@ int FTP::OpenDataConnection() {
     data_.SetLogDebugFile(LogDebugFile().View());
     data_.SetLogDebugOption(LogDebugOption());
     const bool isSecure = GetSSLEnabled() && !choices.useClearDataChannel;
-    data_.SetSslActive(isSecure);
+    data_.SetSecure(isSecure);
     if (isSecure) {
         data_.CopyTlsSettings(*this, choices.reuseControlSession && choices.reuseDataSessions);
         // The host is not asked again about the certificate of the control connection.
@@ -109,7 +109,6 @@ int FTP::OpenPassive() {
     if (!choices.blockConnectOnPasv) {
         return 0;
     }
-    // Not for TLS: servers answer its hello only after the command.
     RETURN_IF_ERROR(WaitUntil([&] { return data_.IsTransportUp() || !data_.IsSocketOpen(); }));
     return CheckGoesOn();
 }

@@ -1,6 +1,7 @@
 #include "ftp/FtpDownload.h"
 
 #include "ftp/FtpEvents.h"
+#include "ftp/FtpReplyReader.h"
 #include "runtime/io/FileHelpers.h"
 #include "runtime/io/StreamAdapter.h"
 
@@ -74,6 +75,19 @@ void FtpDownload::Take(std::string_view bytes) {
     count_ += std::min(std::ssize(bytes), INT64_MAX - count_);
     ReportProgress(count_, expectedSize_ ? PercentOf(count_, *expectedSize_) : 0,
                    target_ == Target::Events ? bytes : std::string_view());
+}
+
+// A connection that was cut can look like one that has ended in order. After REST, servers announce
+// either the whole size or the rest.
+void FtpDownload::CheckSize(std::string_view announcement) {
+    const std::optional<std::int64_t> announced =
+        RestartOffset() <= 0 && !codec_.inUse ? AnnouncedSize(announcement) : std::nullopt;
+    const std::int64_t size = expectedSize_.value_or(announced.value_or(0));
+    if (isBinary_ && count_ < size) {
+        FailConnection(platform::kConnectionAborted, "The data connection ended after " +
+                                                         std::to_string(count_) + " of " +
+                                                         std::to_string(size) + " bytes.");
+    }
 }
 
 void FtpDownload::CloseLocal(bool isWhole) {

@@ -30,13 +30,17 @@ private:
 
 class FtpDownload final : public FtpIncomingTransfer {
 public:
-    // Without an expected size, PercentDone is 0.
-    FtpDownload(const Session& session, std::optional<std::int64_t> expectedSize)
-        : FtpIncomingTransfer(session, true), expectedSize_(expectedSize), count_(Offset()) {}
+    // Without an expected size, PercentDone is 0. Sizes bind only where the type is binary.
+    FtpDownload(const Session& session, std::optional<std::int64_t> expectedSize, bool isBinary)
+        : FtpIncomingTransfer(session, true),
+          expectedSize_(expectedSize),
+          isBinary_(isBinary),
+          count_(Offset()) {}
 
     // The file with this name in UTF-8; for an empty one the download stream, if there is one. A
     // failure is the LocalFailure.
     void Open(std::string_view fileName);
+    void CheckSize(std::string_view announcement) override;
 
 private:
     enum class Target : std::uint8_t { Events, File, Stream };
@@ -46,6 +50,7 @@ private:
     int Store(std::string_view bytes);
 
     const std::optional<std::int64_t> expectedSize_;
+    const bool isBinary_;
     std::int64_t count_;
     Target target_ = Target::Events;
     DownloadFile file_;

@@ -66,17 +66,38 @@ void ParseDos(std::string_view text, ListingEntry& entry) {
     entry.name = text;
 }
 
+// How many words a date takes at the start of the text, in any language; 0 when there is none.
+int CountDateWords(std::string_view text) {
+    const auto isDay = [](std::string_view word) {
+        word.remove_suffix(word.ends_with('.') ? 1 : 0);
+        return IsNumber(word) && word.size() <= 2;
+    };
+    const auto isTimeOrYear = [](std::string_view word) {
+        return word.size() >= 4 && word.find_first_not_of("0123456789:") == word.npos;
+    };
+    const std::string_view first = TakeWord(text), second = TakeWord(text), third = TakeWord(text);
+    const bool isDayAndMonth =
+        (isDay(second) && !IsNumber(first)) || (isDay(first) && !IsNumber(second));
+    if (isDayAndMonth && isTimeOrYear(third)) {
+        return 3;
+    }
+    return first.size() == 10 && first[4] == '-' && isTimeOrYear(second) ? 2 : 0;  // 2021-01-05
+}
+
+// Owner and group may hold blanks, or be missing; but behind them comes a size, and then the date.
 void ParseUnix(std::string_view text, ListingEntry& entry) {
     entry.isDirectory = text.starts_with('d');
-    TakeWords(text, 3);  // rights, links and owner
-    // The group may be missing, or a number.
-    std::string_view size = TakeWord(text);
-    if (std::string_view ahead = text; !IsNumber(size) || IsNumber(TakeWord(ahead))) {
-        size = TakeWord(text);
-    }
-    entry.size = SizeOf(size);
-    entry.time = TakeWords(text, 3);
     entry.name = text;
+    TakeWords(text, 2);  // rights and links
+    while (!text.empty()) {
+        const std::string_view size = TakeWord(text);
+        if (const int dateWords = IsNumber(size) ? CountDateWords(text) : 0; dateWords > 0) {
+            entry.size = SizeOf(size);
+            entry.time = TakeWords(text, dateWords);
+            entry.name = text;
+            return;
+        }
+    }
 }
 
 }  // namespace

@@ -7,6 +7,7 @@ struct FTP::OperationRow {
         kOnRemoteFile = 1,  // else it works on its argument
         kClearsListing = 2,
         kWithoutSession = 4,  // it does not log on, and Abort can only close
+        kCountsBytes = 8,     // which depend on the type
     };
 
     int (FTP::*run)(const Request&);
@@ -15,17 +16,18 @@ struct FTP::OperationRow {
 };
 
 const FTP::OperationRow& FTP::RowOf(Operation operation) {
-    constexpr unsigned kFile = OperationRow::kOnRemoteFile, kClears = OperationRow::kClearsListing;
+    constexpr unsigned kFile = OperationRow::kOnRemoteFile, kClears = OperationRow::kClearsListing,
+                       kBytes = kFile | OperationRow::kCountsBytes;
     static constexpr OperationRow kRows[] = {
         // in the order of Operation
         {&FTP::Logon, "", OperationRow::kWithoutSession},
         {&FTP::Logoff, "QUIT", OperationRow::kWithoutSession},
         {&FTP::Connect, "", OperationRow::kWithoutSession},
         {&FTP::SendAbort, "ABOR", 0},
-        {&FTP::Download, "RETR", kFile},
-        {&FTP::Upload, "STOR", kFile},
-        {&FTP::Upload, "APPE", kFile},
-        {&FTP::Upload, "STOU", kFile},
+        {&FTP::Download, "RETR", kBytes},
+        {&FTP::Upload, "STOR", kBytes},
+        {&FTP::Upload, "APPE", kBytes},
+        {&FTP::Upload, "STOU", kBytes},
         {&FTP::SendSimple, "DELE", kFile},
         {&FTP::Rename, "RNFR", kFile},
         {&FTP::List, "NLST", kFile | kClears},
@@ -34,8 +36,9 @@ const FTP::OperationRow& FTP::RowOf(Operation operation) {
         {&FTP::SendSimple, "RMD", kFile | kClears},
         {&FTP::ChangeDirectory, "CWD", kClears},
         {&FTP::SendSimple, "PWD", 0},
-        {&FTP::SendSimple, "SIZE", kFile},
+        {&FTP::SendSimple, "SIZE", kBytes},
         {&FTP::SendSimple, "MDTM", kFile},
+        {&FTP::TestExistence, "NLST", kBytes},
         {&FTP::SendRawCommand, "", 0},
         {&FTP::SendSimple, "TYPE", 0},
         {&FTP::SendSimple, "MODE", 0},
@@ -83,6 +86,9 @@ int FTP::Prepare(const OperationRow& row, const Request& request) {
     if ((row.traits & OperationRow::kWithoutSession) == 0) {
         RETURN_IF_ERROR(IsConnected() ? 0 : Logon(request));
         canAbort_ = true;
+    }
+    if ((row.traits & OperationRow::kCountsBytes) != 0 && type_ == 0) {
+        RETURN_IF_ERROR(SendType());
     }
     if ((row.traits & OperationRow::kClearsListing) != 0) {
         entries_.clear();
@@ -140,6 +146,7 @@ int FTP::ConnectAndNegotiate() {
     SetSslActive(mode != SslStartMode::None && !isExplicit);
     replies_ = {};
     repliesOwed_ = 0;
+    type_ = 0;
     RETURN_IF_ERROR(ConnectAndWait());
     RETURN_IF_ERROR(SendCommand(""));  // the greeting
     return isExplicit ? NegotiateExplicitTls() : SendHost();
@@ -178,10 +185,14 @@ int FTP::ProtectData(const char* level) {
     return SendCommand("PROT", level);
 }
 
+int FTP::SendType() {
+    return SendCommand("TYPE", choices.transferMode == FtpChoices::kAscii ? "A" : "I");
+}
+
 int FTP::ApplyTransferChoices() {
     const int mode = choices.transferMode;
     if (mode == FtpChoices::kAscii || mode == FtpChoices::kBinary) {
-        RETURN_IF_ERROR(SendCommand("TYPE", mode == FtpChoices::kAscii ? "A" : "I"));
+        RETURN_IF_ERROR(SendType());
     }
     if (!choices.useModeZ) {
         return 0;
@@ -280,4 +291,22 @@ int FTP::Rename(const Request& request) {
 
 int FTP::ChangeDirectory(const Request& request) {
     return SendSimple(request.name == ".." ? Request{"CDUP", "", ""} : request);
+}
+
+// Many servers refuse to list a file; for a folder or a mask, the listing decides.
+int FTP::TestExistence(const Request& request) {
+    fileExists_ = false;
+    if (request.name.empty() || request.name.find_first_of("*?[") != std::string::npos) {
+        return CountNames(request);
+    }
+    if (const int code = SendSimple({"MLST", request.name, ""}); code == 0) {
+        fileExists_ = !::ParseListingLine(FactLine(), ListingForm::Facts).isDirectory;
+    } else if (code != ftp::kProtocolError || TellsOfMissingFile(lastReply_)) {
+        return code == ftp::kProtocolError ? 0 : code;
+    } else {
+        const int refusal = SendSimple({"SIZE", request.name, ""});
+        fileExists_ = refusal == 0;
+        RETURN_IF_ERROR(refusal == ftp::kProtocolError ? 0 : refusal);
+    }
+    return fileExists_ ? 0 : CountNames(request);
 }

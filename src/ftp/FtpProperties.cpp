@@ -63,6 +63,9 @@ int FTP::SetTransferMode(int mode) {
     if (isBusy_) {
         return ReportFailure(ftp::kBusy);
     }
+    if (mode != choices.transferMode) {
+        type_ = 0;  // until the next transfer at the latest
+    }
     choices.transferMode = mode;
     const bool isType = mode == FtpChoices::kAscii || mode == FtpChoices::kBinary;
     return isType && IsConnected()
@@ -99,7 +102,7 @@ const char* FTP::GetRemotePath() {
 }
 
 bool FTP::GetFileExists() {
-    return RunSession(Operation::ListDirectory) == 0 && !entries_.empty();
+    return RunSession(Operation::TestExistence) == 0 && fileExists_;
 }
 
 std::int64_t FTP::GetFileSize() {

@@ -1,5 +1,10 @@
 #include "ftp/FtpReplyReader.h"
 
+#include <algorithm>
+#include <charconv>
+
+#include "runtime/text/TextHelpers.h"
+
 using Found = FtpReplyReader::Found;
 
 Found FtpReplyReader::Next(std::string& line) {
@@ -31,6 +36,27 @@ Found FtpReplyReader::Classify(std::string_view line) {
     }
     openCode_.clear();
     return line.starts_with('1') ? Found::Preliminary : Found::Final;
+}
+
+bool TellsOfMissingFile(std::string_view line) {
+    static constexpr std::string_view kDenials[] = {"denied", "permission", "privilege", "allowed"};
+    const std::string text = LowerCased(line);
+    return (line.starts_with("550") || line.starts_with("450")) &&
+           std::ranges::none_of(
+               kDenials, [&](std::string_view word) { return text.find(word) != text.npos; });
+}
+
+std::optional<std::int64_t> AnnouncedSize(std::string_view line) {
+    const std::size_t open = line.rfind('(');
+    std::int64_t size = 0;
+    const char* const end = line.data() + line.size();
+    if (open == line.npos) {
+        return std::nullopt;
+    }
+    const auto [rest, error] = std::from_chars(line.data() + open + 1, end, size);
+    return error == std::errc() && std::string_view(rest, end).starts_with(" bytes)")
+               ? std::optional(size)
+               : std::nullopt;
 }
 
 bool ReadQuotedPath(std::string_view line, std::string& path) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -38,6 +39,12 @@ private:
 inline std::string_view ReplyText(std::string_view line) {
     return line.substr(std::min<std::size_t>(line.size(), 4));
 }
+
+// Whether a refusal means that there is no such file. Others refuse the command, or this user.
+bool TellsOfMissingFile(std::string_view line);
+
+// The size of the file that a 1xx reply names, as in "150 Opening data connection (120 bytes)."
+std::optional<std::int64_t> AnnouncedSize(std::string_view line);
 
 // The name between quotes in a reply to PWD, where a doubled quote is one. False without a name.
 bool ReadQuotedPath(std::string_view line, std::string& path);

@@ -53,6 +53,8 @@ public:
         hasEnded_ = true;
         connectionFailure_ = {};
     }
+    // After all replies and data have come in order: was it all? The reply may tell the size.
+    virtual void CheckSize(std::string_view /*announcement*/) {}
     // What cannot be done in a notification. A wait for it ends by WakeAt (ticks).
     virtual bool HasWork() const = 0;
     virtual std::uint64_t WakeAt() const { return kNever; }

@@ -22,10 +22,13 @@ constexpr Failure kNoFileTime{kFileCannotOpen,
 int FTP::RunTransfer(FtpTransfer& transfer, const char* command, std::string_view name) {
     int code = transfer.LocalFailure().code == 0 ? StartTransfer(transfer, command, name) : 0;
     const bool isAsked = code == 0 && repliesOwed_ > 0;
-    isAnnounced_ = false;
+    announcement_.clear();
     code = isAsked ? AwaitTransfer(transfer) : code;
     FtpOutcome result = transfer.LocalFailure();
     result.Note(code, LastErrorText());
+    if (isAsked && code == 0) {
+        transfer.CheckSize(announcement_);
+    }
     FtpOutcome connection = transfer.ConnectionFailure();
     const bool mayDoWithoutData = transfer.MayDoWithoutData();
 
@@ -34,7 +37,7 @@ int FTP::RunTransfer(FtpTransfer& transfer, const char* command, std::string_vie
     if (isAsked && repliesOwed_ == 0 && !wasEnded_) {
         const int refusal = RequireCompletion();
         result.Note(refusal, LastErrorText());
-        if (mayDoWithoutData && !isAnnounced_) {
+        if (mayDoWithoutData && announcement_.empty()) {
             connection = {};  // the server had no use for it, and dropped it before its reply
         }
     }
@@ -80,12 +83,13 @@ int FTP::AwaitTransfer(FtpTransfer& transfer) {
             ReadLineOr([&] { return isOver() || mayWork(); }, found, transfer.WakeAt()));
         if (found == Found::Final) {
             RETURN_IF_ERROR(RequireCompletion());
-            if (!isAnnounced_ && transfer.MayDoWithoutData()) {
+            if (announcement_.empty() && transfer.MayDoWithoutData()) {
                 transfer.Waive();
             }
         }
         if (found == Found::Preliminary || found == Found::Final) {
             transfer.OnAccepted();
+            data_.OnAccepted();
         } else if (mayWork()) {
             // Between two blocks, replies and the other instances get their turn.
             isTurnOfTransfer_ = false;
@@ -121,7 +125,7 @@ int FTP::Download(const Request& request) {
             size = StrToInt64(std::string(ReplyText(lastReply_)).c_str());
         }
     }
-    FtpDownload download({*this, data_, choices}, size);
+    FtpDownload download({*this, data_, choices}, size, IsBinary());
     download.Open(localName.View());
     RETURN_IF_ERROR(RunTransfer(download, request.command, request.name));
     return choices.preserveFileTime && !localName.IsEmpty()
@@ -154,6 +158,9 @@ int FTP::Upload(const Request& request) {
     FtpUpload upload({*this, data_, choices});
     upload.Open(localName.View());
     RETURN_IF_ERROR(RunTransfer(upload, request.command, request.name));
+    if (command == "STOU" && announcement_.find("FILE:") != std::string::npos) {
+        lastReply_ = announcement_;  // which has the name
+    }
     const bool keepsTime = choices.preserveFileTime && command == "STOR" && !localName.IsEmpty();
     return keepsTime ? SendFileTime(request.name, localName.View()) : 0;
 }
@@ -176,10 +183,8 @@ int FTP::SendFileTime(std::string_view remoteName, std::string_view localName) {
 int FTP::List(const Request& request) {
     if (choices.useMlst && !choices.useMlsd) {
         RETURN_IF_ERROR(SendSimple({"MLST", request.name, ""}));
-        const std::string text = replies_.InnerText();
-        if (text.size() > 3 && text.starts_with(' ')) {
-            ParseListingLine(std::string_view(text).substr(1, text.find("\r\n") - 1),
-                             ListingForm::Facts);
+        if (const std::string line(FactLine()); !line.empty()) {
+            ParseListingLine(line, ListingForm::Facts);
         }
         return 0;
     }
@@ -190,6 +195,21 @@ int FTP::List(const Request& request) {
     FtpListingTransfer listing({*this, data_, choices},
                                [&](std::string_view line) { ParseListingLine(line, form); });
     return RunTransfer(listing, command.data(), request.name);
+}
+
+// In the reply to MLST.
+std::string_view FTP::FactLine() const {
+    const std::string_view text = replies_.InnerText();
+    return text.size() > 3 && text.starts_with(' ') ? text.substr(1, text.find("\r\n") - 1) : "";
+}
+
+// Leaves the last listing as it is.
+int FTP::CountNames(const Request& request) {
+    FtpListingTransfer listing({*this, data_, choices}, [&](std::string_view line) {
+        fileExists_ |= !choices.listingFilter.Skips(line, ListingForm::Names);
+    });
+    const int code = RunTransfer(listing, request.command, request.name);
+    return code == ftp::kProtocolError && TellsOfMissingFile(lastReply_) ? 0 : code;
 }
 
 void FTP::ParseListingLine(std::string_view line, ListingForm form) {

@@ -18,6 +18,7 @@ TEST_F(FtpFaultsTest, NoDownloadPassesForWholeThatIsNot) {
         const char *name, *setting, *result;
     } kCases[] = {
         {"early", "UseModeZ=False", "0"},
+        {"short", "UseModeZ=False", "10053 The data connection ended after 7999 of 8000 bytes."},
         {"reset", "UseModeZ=False", "10054 "},
         {"failed", "UseModeZ=False", "141 FTP protocol error: 451 Failed"},
         {"more", "UseModeZ=False", "141 FTP protocol error: 350 More"},
@@ -46,6 +47,14 @@ TEST_F(FtpFaultsTest, NoDownloadPassesForWholeThatIsNot) {
     timeless.Set(FTP_ID(USER), "no-MDTM");
     EXPECT_EQ(timeless.Download("whole"), "141 FTP protocol error: 534 Refused");
     EXPECT_EQ(timeless.folder.Content("down").size(), 8000u);
+}
+
+TEST_F(FtpFaultsTest, NoRefusalPassesForAMissingFile) {
+    FtpHost ftp(server_.Port());
+    ftp.Set(FTP_ID(USER), "no-MLST,SIZE,NLST");
+    ftp.Set(FTP_ID(REMOTE_FILE), "whole");
+    EXPECT_EQ(ftp.Number(FTP_ID(FILE_EXISTS)), 0);
+    EXPECT_EQ(ftp.LastError(), "FTP protocol error: 534 Refused");
 }
 
 TEST_F(FtpFaultsTest, LocalFailuresAreTheResult) {

@@ -39,11 +39,14 @@ rsa_cert_file=@FOLDER@/key.pem
             .ordinaryUser = true};
 }
 
-// For the user "anonymous" with the password "secret".
+// The one user of the next three, in the form of a password file.
+inline constexpr char kFtpUser[] =
+    "anonymous:$6$quorvel$3WIQ4mSza6rWo8fz1mwiAYkP93HNEvU3dZAewtb5eGcmEOql/"
+    "OtEWa47xluOLJMk4IiY3cvelWe5bqfx4WA670:@UID@:@GID@::@FOLDER@/root:";
+
 inline peers::ServerSetup Proftpd() {
-    return {
-        .arguments = {"proftpd", "-n", "-c", "@FOLDER@/conf"},
-        .files = {{"conf", R"(ModulePath @PACKAGES@/usr/lib/proftpd
+    return {.arguments = {"proftpd", "-n", "-c", "@FOLDER@/conf"},
+            .files = {{"conf", R"(ModulePath @PACKAGES@/usr/lib/proftpd
 LoadModule mod_tls.c
 LoadModule mod_deflate.c
 DefaultAddress 127.0.0.1
@@ -72,12 +75,57 @@ TLSProtocol TLSv1.2
 TLSRSACertificateFile @FOLDER@/key.pem
 TLSRSACertificateKeyFile @FOLDER@/key.pem
 )"},
-                  {"users",
-                   "anonymous:$6$quorvel$3WIQ4mSza6rWo8fz1mwiAYkP93HNEvU3dZAewtb5eGcmEOql/"
-                   "OtEWa47xluOLJMk4IiY3cvelWe5bqfx4WA670:@UID@:@GID@::@FOLDER@/root:/bin/false\n"},
+                      {"users", kFtpUser + std::string("/bin/false\n")},
+                      {"key.pem", TlsFile("rsa.pem")}},
+            .preparation = {{"mkdir", "-p", "root"}},
+            .ordinaryUser = true};
+}
+
+inline peers::ServerSetup PureFtpd() {
+    return {
+        .arguments = {"fakeroot-sysv",
+                      "-l",
+                      "@PACKAGES@/usr/lib/*/libfakeroot/libfakeroot-sysv.so",
+                      "-f",
+                      "@PACKAGES@/usr/bin/faked-sysv",
+                      "--",
+                      "pure-ftpd",
+                      "-S",
+                      "127.0.0.1,@PORT@",
+                      "-E",
+                      "-H",
+                      "-u",
+                      "1",
+                      "-g",
+                      "@FOLDER@/pid",
+                      "-l",
+                      "puredb:@FOLDER@/users.pdb",
+                      "-Y",
+                      "1",
+                      "-2",
+                      "@FOLDER@/key.pem"},
+        .files = {{"users", kFtpUser + std::string(":::::::::::\n")},
                   {"key.pem", TlsFile("rsa.pem")}},
-        .preparation = {{"mkdir", "-p", "root"}},
+        .preparation = {{"mkdir", "-p", "root"}, {"pure-pw", "mkdb", "users.pdb", "-f", "users"}},
         .ordinaryUser = true};
+}
+
+inline peers::ServerSetup Pyftpdlib() {
+    return {.arguments = {"python3", "server.py", "@PORT@"},
+            .files = {{"server.py", R"(
+import sys
+from pyftpdlib.authorizers import DummyAuthorizer
+from pyftpdlib.handlers import TLS_FTPHandler
+from pyftpdlib.servers import ThreadedFTPServer
+
+TLS_FTPHandler.authorizer = DummyAuthorizer()
+TLS_FTPHandler.authorizer.add_user("anonymous", "secret", "root", perm="elradfmwMT")
+TLS_FTPHandler.certfile = "key.pem"
+ThreadedFTPServer(("127.0.0.1", int(sys.argv[1])), TLS_FTPHandler).serve_forever()
+)"},
+                      {"key.pem", TlsFile("rsa.pem")}},
+            .preparation = {{"mkdir", "-p", "root"}},
+            .ordinaryUser = true};
 }
 
 // Misbehaves as the names of files ask it to: see the script.

@@ -21,7 +21,7 @@ void ExpectBothWays(FtpHost& ftp, const peers::Server& server) {
 }
 
 TEST(FtpServersTest, FilesGoBothWaysOnEveryKindOfDataConnection) {
-    for (const peers::ServerSetup& setup : {Vsftpd(), Proftpd()}) {
+    for (const peers::ServerSetup& setup : {Vsftpd(), Proftpd(), PureFtpd(), Pyftpdlib()}) {
         peers::Server server;
         ASSERT_TRUE(server.Start(setup));
         for (const int form : {0, 1, 2, 3}) {
@@ -31,6 +31,27 @@ TEST(FtpServersTest, FilesGoBothWaysOnEveryKindOfDataConnection) {
             ftp.SetNumber(FTP_ID(PASSIVE), form % 2);
             ExpectBothWays(ftp, server);
         }
+    }
+}
+
+// By whatever each of them answers: MLST, SIZE, or only a listing.
+TEST(FtpServersTest, TellsWhetherAFileExists) {
+    for (const peers::ServerSetup& setup : {Vsftpd(), Proftpd(), PureFtpd(), Pyftpdlib()}) {
+        SCOPED_TRACE(setup.arguments[0]);
+        peers::Server server;
+        ASSERT_TRUE(server.Start(setup));
+        FtpHost ftp(server.Port());
+        ASSERT_EQ(ftp.Call(FTP_ID(DO_MAKE_DIRECTORY), "folder"), 0);
+        ASSERT_EQ(ftp.Upload("folder/order.edi", "x"), "0");
+        ASSERT_EQ(ftp.Do(FTP_ID(DO_LIST_DIRECTORY), ""), "0");
+        const std::string first = ftp.Text(FTP_ID(DIR_LIST_FILE_NAME), 0);
+        for (const auto& [name, exists] :
+             {std::pair{"folder/order.edi", 1}, {"folder", 1}, {"order.edi", 0}}) {
+            ftp.Set(FTP_ID(REMOTE_FILE), name);
+            EXPECT_EQ(ftp.Number(FTP_ID(FILE_EXISTS)), exists) << name << "\n" << ftp.trail;
+            EXPECT_EQ(ftp.LastErrorCode(), 0) << name << ftp.LastError();
+        }
+        EXPECT_EQ(ftp.Text(FTP_ID(DIR_LIST_FILE_NAME), 0), first);  // the listing stays
     }
 }
 
@@ -101,7 +122,9 @@ TEST_F(ProftpdTest, ResumesAppendsAndKeepsTimes) {
     ASSERT_EQ(ftp.Call(FTP_ID(DO_CONFIG), "AppendToLocalFile=False"), 0);
 
     ASSERT_EQ(ftp.Upload("", "unique", FTP_ID(DO_STORE_UNIQUE)), "0");
-    EXPECT_EQ(std::distance(fs::directory_iterator(server_.Folder().At("root")), {}), 2);
+    const std::string reply = ftp.Text(FTP_ID(LAST_REPLY));
+    ASSERT_TRUE(reply.starts_with("150 FILE: ")) << reply;
+    EXPECT_EQ(Stored(reply.substr(10)), "unique");
 
     ASSERT_EQ(ftp.Call(FTP_ID(DO_CONFIG), "PreserveFileTime=True") |
                   ftp.Call(FTP_ID(DO_CONFIG), "FileTimeFormat=yyyy/MM"),
@@ -143,6 +166,20 @@ TEST_F(ProftpdTest, CompressesAndConvertsWhenAsked) {
     ASSERT_EQ(ftp.SetNumber(FTP_ID(TRANSFER_MODE), 1), 0);
     EXPECT_EQ(ftp.Fetch("f"), "a\r\nb\r\n");
     EXPECT_EQ(ftp.progress.back().second, 0);  // SIZE was refused
+}
+
+// It starts each session in text mode.
+TEST_F(ProftpdTest, KeepsEveryByteUnlessTheHostAsksForText) {
+    FtpHost& ftp = *ftp_;
+    ftp.SetNumber(FTP_ID(TRANSFER_MODE), 0);
+    ASSERT_EQ(ftp.Upload("f", "a\nb\r\n"), "0");
+    EXPECT_EQ(Stored("f"), "a\nb\r\n");
+    EXPECT_EQ(ftp.Call(FTP_ID(DO_LOGOFF)), 0);
+    EXPECT_EQ(ftp.Int64(FTP_ID(FILE_SIZE)), 5);
+    EXPECT_EQ(ftp.Fetch("f"), "a\nb\r\n");
+    EXPECT_EQ(ftp.Command("type a"), "200 Type set to a");
+    ASSERT_EQ(ftp.Call(FTP_ID(DO_CONFIG), "CalculatePercentDone=0"), 0);
+    EXPECT_EQ(ftp.Fetch("f"), "a\r\nb\r\n");
 }
 
 TEST_F(ProftpdTest, UploadsStreamsThatCannotSeekAndFilesThatGrow) {
@@ -190,6 +227,10 @@ TEST_F(ProftpdTest, ListsAndManagesFolders) {
     const std::set<std::string> all = {folder + "/", file + " 5"};
     EXPECT_EQ(listed(FTP_ID(DO_LIST_DIRECTORY), ""), (std::set{folder + " 0", file + " 0"}));
     EXPECT_EQ(listed(FTP_ID(DO_LIST_DIRECTORY_LONG), ""), all);
+    for (const auto& [mask, exists] : {std::pair{"*.txt", 1}, {"*.edi", 0}}) {
+        ftp.Set(FTP_ID(REMOTE_FILE), mask);
+        EXPECT_EQ(ftp.Number(FTP_ID(FILE_EXISTS)), exists) << ftp.trail;
+    }
     ASSERT_EQ(ftp.Call(FTP_ID(DO_CONFIG), "UseMLST=True"), 0);
     EXPECT_TRUE(listed(FTP_ID(DO_LIST_DIRECTORY), file).begin()->ends_with(file + " 5"));
     ASSERT_EQ(ftp.Call(FTP_ID(DO_CONFIG), "UseMLSD=True"), 0);
@@ -211,7 +252,7 @@ TEST_F(ProftpdTest, ListsAndManagesFolders) {
 }
 
 TEST(FtpServersTest, AbortLeavesTheSessionInStep) {
-    for (const peers::ServerSetup& setup : {Vsftpd(), Proftpd()}) {
+    for (const peers::ServerSetup& setup : {Vsftpd(), Proftpd(), Pyftpdlib()}) {
         peers::Server server;
         ASSERT_TRUE(server.Start(setup));
         FtpHost ftp(server.Port());

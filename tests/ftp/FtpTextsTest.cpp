@@ -32,6 +32,20 @@ TEST(FtpReplyReaderTest, AReplyEndsWithItsOwnCode) {
     EXPECT_FALSE(ReadQuotedPath(R"(257 "/a"" open)", path));
 }
 
+TEST(FtpReplyReaderTest, TellsSizesAndMissingFiles) {
+    EXPECT_EQ(AnnouncedSize("150 Opening BINARY mode data connection for a (1) (120 bytes)."), 120);
+    for (const char* line : {"150 Opening (file)", "150 Ok to send data.",
+                             "150 (99999999999999999999 bytes)", "150 ("}) {
+        EXPECT_EQ(AnnouncedSize(line), std::nullopt) << line;
+    }
+    EXPECT_TRUE(TellsOfMissingFile("550 f: No such file or directory"));
+    EXPECT_TRUE(TellsOfMissingFile("450 No files found"));
+    for (const char* line : {"550 Permission denied.", "550 Not enough privileges.",
+                             "500 Unknown command.", "530 Log in first"}) {
+        EXPECT_FALSE(TellsOfMissingFile(line)) << line;
+    }
+}
+
 TEST(FtpAddressesTest, ReadsPassiveReplies) {
     static constexpr struct {
         const char *reply, *address;
@@ -79,6 +93,22 @@ TEST(FtpListingTest, FindsNameSizeTimeAndKind) {
         {ListingForm::Long, "-rw-r--r-- 1 owner 120 Jan 5 2021 a.txt", "a.txt|120|Jan 5 2021|"},
         {ListingForm::Long, "lrwxrwxrwx 1 500 500 5000000000 Jan 5 2021 a -> b",
          "a -> b|5000000000|Jan 5 2021|"},
+        // Owners and groups with blanks, without one, as numbers that look like a year or a day,
+        // and dates in other orders and languages.
+        {ListingForm::Long, "-rw-r--r--   1 jo smith domain users   8711 Dec 27 10:59 order.edi",
+         "order.edi|8711|Dec 27 10:59|"},
+        {ListingForm::Long, "-rw-r--r-- 1 may 12 2021 Jan 5 10:30 a.txt",
+         "a.txt|2021|Jan 5 10:30|"},
+        {ListingForm::Long, "-rw-r--r-- 1 2021 31 31 Jan 5 10:30 1 2 Jan 5 2021 b",
+         "1 2 Jan 5 2021 b|31|Jan 5 10:30|"},
+        {ListingForm::Long, "drwxrwx---   folder        2 May 10  1996 network",
+         "network|2|May 10 1996|dir"},
+        {ListingForm::Long, "-rw-r--r-- 1 ftp ftp 17  5. M\xC3\xA4r 9:05 a",
+         "a|17|5. M\xC3\xA4r 9:05|"},
+        {ListingForm::Long, "-rw-r--r-- 1 ftp ftp 17  5 M\xC3\xA4r 9:05 a",
+         "a|17|5 M\xC3\xA4r 9:05|"},
+        {ListingForm::Long, "-rw-r--r-- 1 ftp ftp 17 2021-01-05 09:05 a", "a|17|2021-01-05 09:05|"},
+        {ListingForm::Long, "-rw-r--r-- 1 ftp", "-rw-r--r-- 1 ftp|0||"},
         {ListingForm::Long, "01-05-21  10:30AM       <DIR>          my docs",
          "my docs|0|01-05-21 10:30AM|dir"},
         {ListingForm::Long, "01-05-21  10:30AM                  120 a.txt",

@@ -2,15 +2,19 @@
 
 namespace {
 
-constexpr int kImplicit = 1, kExplicit = 2;
+constexpr int kImplicit = 1, kExplicit = 2, kNone = 3;
 
 // The parameter chooses the engine.
 class FtpTlsTest : public testing::TestWithParam<const char*> {
 protected:
     // Its handler accepts the first certificate, and no other.
-    FtpHost& Client(int startMode, std::vector<std::string> settings = {}) {
+    FtpHost& Client(int startMode, const std::vector<std::string>& settings = {}) {
+        return ClientOf(server_, startMode, settings);
+    }
+    FtpHost& ClientOf(const peers::Server& server, int startMode,
+                      std::vector<std::string> settings = {}) {
         settings.emplace_back(GetParam());
-        FtpHost& ftp = ftp_.emplace(server_.Port(), settings);
+        FtpHost& ftp = ftp_.emplace(server.Port(), settings);
         ftp.SetNumber(FTP_ID(SSL_START_MODE), startMode);
         ftp.onEvent = [&ftp](int event, void** parameters) {
             if (event == FTP_ID(ON_SSL_SERVER_AUTHENTICATION) && ftp.certificateEvents == 1) {
@@ -87,6 +91,48 @@ TEST_P(FtpTlsTest, KnowsTheOtherWaysOfProtection) {
     ExpectTransfers(ftp);
 }
 
+// These lose a hello that comes before their reply to the command.
+TEST_P(FtpTlsTest, StartsOnDataConnectionsWhenTheServerIsReady) {
+    for (const peers::ServerSetup& setup : {Pyftpdlib(), PureFtpd()}) {
+        SCOPED_TRACE(setup.arguments[0]);
+        peers::Server server;
+        ASSERT_TRUE(server.Start(setup));
+        FtpHost& ftp = ClientOf(server, kExplicit);
+        ASSERT_EQ(ftp.Upload("f", Payload(100'000)), "0") << ftp.trail;
+        for (int i = 0; i < 20; ++i) {
+            ftp.SetNumber(FTP_ID(PASSIVE), i % 2);
+            ftp.Set(FTP_ID(START_BYTE), "99990");
+            ASSERT_EQ(ftp.Fetch("f"), Payload(100'000).substr(99'990)) << i << "\n" << ftp.trail;
+        }
+    }
+}
+
+TEST_P(FtpTlsTest, NoDownloadPassesForWholeThatWasCutOnTheWay) {
+    for (const peers::ServerSetup& setup : {Vsftpd(), Proftpd()}) {
+        peers::Server server, proxy;
+        ASSERT_TRUE(server.Start(setup));
+        ASSERT_TRUE(
+            proxy.Start({.arguments = {"python3", TEST_DATA "/ftp/cutting_proxy.py", "@PORT@",
+                                       std::to_string(server.Port()), "1000000"}}));
+        for (const int mode : {kExplicit, kNone}) {
+            for (const auto& [setting, start] : {std::pair{"CalculatePercentDone=1", "0"},
+                                                 {"CalculatePercentDone=1", "1000000"},
+                                                 {"CalculatePercentDone=0", ""}}) {
+                SCOPED_TRACE(setup.arguments[0] + " " + std::to_string(mode) + setting + start);
+                FtpHost& ftp = ClientOf(server, mode,
+                                        {setting, "FirewallType=3", "FirewallHost=127.0.0.1",
+                                         "FirewallPort=" + std::to_string(proxy.Port())});
+                ftp.SetNumber(FTP_ID(TRANSFER_MODE), 0);
+                ASSERT_EQ(ftp.Upload("f", Payload(3'000'000)), "0") << ftp.trail;
+                ftp.Set(FTP_ID(START_BYTE), start);
+                const std::string result = ftp.Fetch("f");
+                EXPECT_TRUE(result.starts_with("10053 The data connection ended after ")) << result;
+                EXPECT_TRUE(result.ends_with(" of 3000000 bytes.")) << result;
+            }
+        }
+    }
+}
+
 TEST_P(FtpTlsTest, NothingLeavesInTheClearAfterARefusal) {
     ASSERT_TRUE(server_.Start(ScriptedFtpServer()));
     FtpHost& refused = Client(kExplicit, {"UseOldAUTHSSL=True"});
@@ -123,7 +169,7 @@ TEST_P(FtpTlsTest, TheHostMayAcceptAnotherCertificateForData) {
 }
 
 TEST_P(FtpTlsTest, AbortLeavesTheSessionInStep) {
-    for (const peers::ServerSetup& setup : {Vsftpd(), Proftpd()}) {
+    for (const peers::ServerSetup& setup : {Vsftpd(), Proftpd(), Pyftpdlib()}) {
         peers::Server server;
         ASSERT_TRUE(server.Start(setup));
         FtpHost ftp(server.Port(), {GetParam()});

@@ -26,7 +26,7 @@ constexpr PropertyRow kProperties[] = {
     IndexedProperty<&FTP::EntryIsDirectory>(9, "DirListIsDir", kEntries, "Whether it is a folder"),
     IndexedProperty<&FTP::EntryIsSymlink>(10, "DirListIsSymlink", kEntries, "Always false"),
     Property<&FTP::GetFileExists>(11, "FileExists",
-                                  "Reading lists RemoteFile: whether that gives an entry"),
+                                  "Reading asks the server whether there is a RemoteFile"),
     Property<&FTP::GetFileSize>(12, "FileSize", "Reading asks for the size of RemoteFile"),
     Property<&FTP::GetFileTime>(
         13, "FileTime", "Reading asks for the time of RemoteFile; local time, in FileTimeFormat"),
@@ -68,7 +68,7 @@ constexpr PropertyRow kProperties[] = {
         40, "StartByte", "Where transfers start, in decimal (REST); it stays set"),
     rows::Timeout(41),
     Property<&FTP::GetTransferMode, &FTP::SetTransferMode>(
-        42, "TransferMode", "0 as the server likes, 1 text, 2 binary"),
+        42, "TransferMode", "1 text, whose line ends the server converts; 0 and 2 binary"),
     Property<&FTP::GetUser, &FTP::SetUser>(43, "User", "Sent with USER"),
 };
 

@@ -41,7 +41,7 @@ class Session:
     def USER(self, name):
         self.user = name
         if name.startswith("no-"):
-            self.refuses.add(name[3:])
+            self.refuses.update(name[3:].split(","))
         self.say("331 Password")
 
     def PASS(self, _):
@@ -106,6 +106,8 @@ class Session:
                 for _ in range(1024):
                     data.sendall(deflater.compress(bytes(1 << 20)))
                 data.sendall(deflater.flush())
+            elif name == "short":
+                data.sendall(TEXT[1:])
             elif name == "lines-z":
                 data.sendall(zlib.compress(b"n" * 3000 + b"\r\nsecond\nlast"))
             elif name == "many":
