@@ -45,8 +45,9 @@ constexpr SettingRow TlsList(const char* name, const char* initial, const char* 
 const SettingTable& SocketBase::GetTlsSettingTable() const {
     static constexpr SettingRow kRows[] = {
         TlsText<&TlsSettings::caCerts>("CACerts", "", "Another name of SSLCACerts"),
-        TlsText<&TlsSettings::caCerts>("SSLCACerts", "",
-                                       "The certificates that the internal engine trusts, as PEM"),
+        TlsText<&TlsSettings::caCerts>(
+            "SSLCACerts", "",
+            "The only certificates to trust, as PEM; empty for the system's anchors"),
         TlsList<&TlsSettings::tls12Signatures, ValidateTls12SignatureList>(
             "TLS12SignatureAlgorithms", kDefaultTls12Signatures,
             "Pairs of hash and signature for TLS 1.2 on the internal engine"),

@@ -71,12 +71,10 @@ void TlsState::SelectIdentity(CertStore& selection, const TlsSettings& settings)
         return;
     }
     const PlatformCertificatePtr selected = selection.GetPlatformCertificate();
-    const std::string_view issuers =
-        UsesOwnEngine(settings) ? settings.caCerts : std::string_view();
-    if (selected != selected_ || issuers != furtherIssuers_) {
-        Replace(MakeIdentity(selection, issuers), credentials_);
+    if (selected != selected_ || settings.caCerts != furtherIssuers_) {
+        Replace(MakeIdentity(selection, settings.caCerts), credentials_);
         selected_ = selected;
-        furtherIssuers_ = issuers;
+        furtherIssuers_ = settings.caCerts;
     }
 }
 

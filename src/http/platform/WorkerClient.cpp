@@ -194,8 +194,10 @@ int WorkerClient::FireSSLServerAuthentication(const PeerCertificate& certificate
         (flags & SecurityFlag::kIgnoreUntrustedRoot) == 0) {
         return 0;
     }
-    const PeerVerdict verdict = CheckPeerCertificate(
-        {.certificates = {&certificate.der, 1}, .host = RemoteHostName(), .securityFlags = flags});
+    const PeerVerdict verdict = CheckPeerCertificate({.certificates = {&certificate.der, 1},
+                                                      .host = RemoteHostName(),
+                                                      .securityFlags = flags,
+                                                      .trustedPem = Tls().caCerts});
     if (verdict.trustErrors == platform::kTrustNoRoot) {
         accept = verdict.nameMatches || (flags & SecurityFlag::kIgnoreName) != 0;
         certificateError_ = accept ? 0 : kPlatformCertificateName;

@@ -64,6 +64,21 @@ std::string CheckSignatureAlgorithm(const X509Certificate& certificate, std::str
     return {};
 }
 
+platform::ChainStrength RequiredStrength(std::string_view allowed) {
+    using platform::ChainStrength;
+    static constexpr std::pair<std::string_view, std::uint32_t> kSigners[] = {
+        {"rsa", ChainStrength::kRsa},
+        {"dsa", ChainStrength::kDsa},
+        {"ecdsa", ChainStrength::kEcdsa}};
+    ChainStrength strength{.securityLevel = 1};
+    for (const auto& [name, bit] : kSigners) {
+        if (allowed.empty() || IsSignaturePairAllowed(allowed, "sha1", name)) {
+            strength.sha1Signers |= bit;
+        }
+    }
+    return strength;
+}
+
 bool VerifyPeerCertificate(TlsCallbackAdapter& owner, const PeerVerdict& verdict, bool isServer) {
     const int code = verdict.status.code;
     std::string status = verdict.status.text;

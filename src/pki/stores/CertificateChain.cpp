@@ -18,6 +18,7 @@ int CollectChain(const PlatformCertificate& leaf, const ChainOptions& options,
     }
     platform::Chain built = platform::BuildChain({.leaf = leaf.certificate->encoded.View(),
                                                   .candidates = candidates,
+                                                  .needsAnchor = false,
                                                   .timeMillis = platform::NowMillis()});
     chain = {std::move(built.certificates), built.trustErrors};
     if ((options.securityFlags & SecurityFlag::kIgnoreTime) != 0) {

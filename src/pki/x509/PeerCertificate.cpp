@@ -33,6 +33,8 @@ platform::Chain BuildPeerChain(const X509Certificate& leaf, const PeerClaim& cla
         .leaf = leaf.encoded.View(),
         .candidates = claim.certificates.subspan(1),
         .use = claim.isServer ? CertificateUse::Server : CertificateUse::Client,
+        .strength = claim.strength,
+        .needsAnchor = (claim.securityFlags & SecurityFlag::kIgnoreUntrustedRoot) == 0,
         .timeMillis = platform::NowMillis()};
     std::deque<PemBlock> blocks;
     std::vector<std::string_view> trusted;
@@ -55,6 +57,9 @@ Failure FirstFailure(const PeerVerdict& verdict, std::uint32_t securityFlags) {
     if ((securityFlags & SecurityFlag::kIgnoreTime) == 0 &&
         (verdict.leaf == nullptr || verdict.leaf->IsOutsideValidity())) {
         return kPeerOutsideValidity;
+    }
+    if ((verdict.trustErrors & platform::kTrustTooWeak) != 0) {
+        return kPeerTooWeak;
     }
     if (verdict.trustErrors != 0) {
         return kPeerUntrusted;

@@ -20,6 +20,8 @@ inline constexpr Failure kPeerOutsideValidity{
 inline constexpr Failure kPeerUntrusted{static_cast<int>(0x800B0109),
                                         "A certification chain processed correctly but terminated "
                                         "in a root certificate not trusted by the trust provider."};
+inline constexpr Failure kPeerTooWeak{static_cast<int>(0x80096004),
+                                      "A key or a signature in the certificate chain is too weak."};
 inline constexpr Failure kPeerNameMismatch{275, "Server name does not match server certificate"};
 
 struct PeerClaim {
@@ -29,6 +31,7 @@ struct PeerClaim {
     std::uint32_t securityFlags = 0;
     // Unless this is empty, its certificates are the only anchors, even when it has none.
     std::string_view trustedPem = {};
+    platform::ChainStrength strength = {};
 };
 
 // All fields are filled, whichever check failed.

@@ -40,6 +40,7 @@ namespace platform {
     F(SSL_CTX_ctrl)                     \
     F(SSL_CTX_free)                     \
     F(SSL_CTX_get_ciphers)              \
+    F(SSL_CTX_get_security_level)       \
     F(SSL_CTX_new)                      \
     F(SSL_CTX_set_cert_verify_callback) \
     F(SSL_CTX_set_cipher_list)          \

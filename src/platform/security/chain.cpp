@@ -7,6 +7,8 @@ namespace platform {
 
 namespace {
 
+constexpr std::uint32_t kNoAnchor = kTrustUntrustedRoot | kTrustNoRoot;
+
 std::uint32_t TrustBitOf(int error) {
     switch (error) {
         case X509_V_ERR_CERT_NOT_YET_VALID:
@@ -27,14 +29,21 @@ std::uint32_t TrustBitOf(int error) {
         case X509_V_ERR_UNABLE_TO_GET_ISSUER_CERT_LOCALLY:
         case X509_V_ERR_UNABLE_TO_VERIFY_LEAF_SIGNATURE:
             return kTrustNoRoot;
+        case X509_V_ERR_EE_KEY_TOO_SMALL:
+        case X509_V_ERR_CA_KEY_TOO_SMALL:
+        case X509_V_ERR_CA_MD_TOO_WEAK:
+            return kTrustTooWeak;
         default:
             return kTrustOtherError;
     }
 }
 
-// The verifier is told to go on after every error. It follows the first issuer of the right name;
-// where that leads nowhere or is unfit another may do, since a renewed authority often keeps its
-// name, and some are signed by several others.
+// The verifier is told to go on after every error but a bad signature. It follows the first issuer
+// of the right name; where that leads nowhere or is unfit another may do, since a renewed authority
+// often keeps its name, and some are signed by several others.
+//
+// A stranger chooses the candidates, so their keys cost us time: signatures are checked from the
+// anchor downwards, up to the first bad one, and the search ends when it has checked many.
 class Verification {
 public:
     Verification(const LibCrypto& crypto, const ChainRequest& request)
@@ -51,13 +60,19 @@ public:
 
 private:
     static constexpr int kMaxDetours = 8;
+    static constexpr int kMaxIssuers = 10;
+    static constexpr int kManySignatures = 2 * kMaxIssuers;
 
     bool Prepare();
     bool Start();
     Chain Verify();
     bool AddCandidates(const std::vector<NativeCertificate>& candidates);
+    static Verification& Of(X509_STORE_CTX* context);
     static int OnResult(int isGood, X509_STORE_CTX* context);
+    static int CheckSignatures(X509_STORE_CTX* context);
+    void CheckTimes();
     bool IsExcused(int error) const;
+    bool IsAdmittedSha1(X509* certificate) const;
     bool IsForAnyUse(X509* certificate, bool isLeaf) const;
     bool IsBadlySigned(X509* certificate) const;
     static bool IsBetter(std::uint32_t errors, std::uint32_t others);
@@ -80,6 +95,8 @@ private:
     Anchors anchors_;
     std::unique_ptr<OPENSSL_STACK, decltype(&OPENSSL_sk_free)> untrusted_;
     std::unique_ptr<X509_STORE_CTX, decltype(&X509_STORE_CTX_free)> context_;
+    X509_STORE_CTX_verify_fn checkSignatures_ = nullptr;  // the verifier's own
+    int signatureCount_ = 0;
     std::uint32_t errors_ = 0;
     int wrongTurn_ = 0;    // the depth of the issuer with which the latest chain went astray, or 0
     int unfitIssuer_ = 0;  // the depth of one that may not stand in that chain, or 0
@@ -122,6 +139,11 @@ bool Verification::Start() {
         return false;
     }
     crypto_.X509_STORE_CTX_set_verify_cb(context, OnResult);
+    checkSignatures_ = crypto_.X509_STORE_CTX_get_verify(context);
+    crypto_.X509_STORE_CTX_set_verify(context, CheckSignatures);
+    crypto_.X509_STORE_CTX_set_depth(context, kMaxIssuers - 1);  // it doesn't count the last one
+    crypto_.X509_VERIFY_PARAM_set_auth_level(crypto_.X509_STORE_CTX_get0_param(context),
+                                             request_.strength.securityLevel);
     crypto_.X509_STORE_CTX_set_time(context, 0, request_.timeMillis / 1000);
     if (request_.trusted) {
         crypto_.X509_STORE_CTX_set_flags(context, X509_V_FLAG_PARTIAL_CHAIN);
@@ -132,37 +154,60 @@ bool Verification::Start() {
            crypto_.X509_STORE_CTX_set_purpose(context, purpose) == 1;
 }
 
+Verification& Verification::Of(X509_STORE_CTX* context) {
+    return *static_cast<Verification*>(LibCrypto::Load()->X509_STORE_CTX_get_ex_data(context, 0));
+}
+
 int Verification::OnResult(int isGood, X509_STORE_CTX* context) {
-    const LibCrypto& crypto = *LibCrypto::Load();
-    auto& self = *static_cast<Verification*>(crypto.X509_STORE_CTX_get_ex_data(context, 0));
-    const int error = crypto.X509_STORE_CTX_get_error(context);
-    if (isGood == 0 && !self.IsExcused(error)) {
-        self.errors_ |= TrustBitOf(error);
-        const int depth = crypto.X509_STORE_CTX_get_error_depth(context);
-        if (TrustBitOf(error) == kTrustBadSignature) {
-            self.wrongTurn_ = depth + 1;
-        } else {
-            // A name that an issuer may not certify is reported at the certificate that has it.
-            const bool isForbidden =
-                error == X509_V_ERR_PERMITTED_VIOLATION || error == X509_V_ERR_EXCLUDED_VIOLATION;
-            self.unfitIssuer_ = std::max(self.unfitIssuer_, isForbidden ? depth + 1 : depth);
-        }
+    Verification& self = Of(context);
+    const int error = self.crypto_.X509_STORE_CTX_get_error(context);
+    if (isGood != 0 || self.IsExcused(error)) {
+        return 1;
     }
+    self.errors_ |= TrustBitOf(error);
+    const int depth = self.crypto_.X509_STORE_CTX_get_error_depth(context);
+    if (TrustBitOf(error) == kTrustBadSignature) {
+        self.wrongTurn_ = depth + 1;
+        return 0;
+    }
+    // A name that an issuer may not certify is reported at the certificate that has it.
+    const bool isForbidden =
+        error == X509_V_ERR_PERMITTED_VIOLATION || error == X509_V_ERR_EXCLUDED_VIOLATION;
+    self.unfitIssuer_ = std::max(self.unfitIssuer_, isForbidden ? depth + 1 : depth);
     return 1;
 }
 
-// Whether a complaint about what the certificate is for doesn't count.
+int Verification::CheckSignatures(X509_STORE_CTX* context) {
+    Verification& self = Of(context);
+    if (self.request_.needsAnchor && (self.errors_ & kNoAnchor) != 0) {
+        self.CheckTimes();
+        return 1;
+    }
+    self.signatureCount_ += self.Length();
+    return self.checkSignatures_(context);
+}
+
+// The verifier does this together with the signatures.
+void Verification::CheckTimes() {
+    const X509_VERIFY_PARAM* now = crypto_.X509_STORE_CTX_get0_param(context_.get());
+    for (int depth = 0; depth < Length(); depth++) {
+        X509* certificate = At(depth);
+        if (crypto_.X509_cmp_timeframe(now, crypto_.X509_getm_notBefore(certificate),
+                                       crypto_.X509_getm_notAfter(certificate)) != 0) {
+            errors_ |= kTrustBadTime;
+        }
+    }
+}
+
+// Whether a complaint about what the certificate is for, or made with, doesn't count.
 bool Verification::IsExcused(int error) const {
     const int depth = crypto_.X509_STORE_CTX_get_error_depth(context_.get());
     X509* certificate = crypto_.X509_STORE_CTX_get_current_cert(context_.get());
-    if ((error != X509_V_ERR_INVALID_CA && error != X509_V_ERR_INVALID_PURPOSE) ||
-        certificate == nullptr) {
+    if (certificate == nullptr) {
         return false;
     }
-    // Our hosts make their own roots without basic constraints.
-    const std::uint32_t flags = crypto_.X509_get_extension_flags(certificate);
-    if (depth > 0 && depth == Length() - 1 && (flags & (EXFLAG_SS | EXFLAG_BCONS)) == EXFLAG_SS) {
-        return true;
+    if (error == X509_V_ERR_CA_MD_TOO_WEAK) {
+        return IsAdmittedSha1(certificate);
     }
     if (error != X509_V_ERR_INVALID_PURPOSE) {
         return false;
@@ -174,6 +219,16 @@ bool Verification::IsExcused(int error) const {
     return IsForAnyUse(certificate, depth == 0) ||
            (depth > 0 && crypto_.X509_check_ca(certificate) == 0 &&
             (crypto_.X509_get_extended_key_usage(certificate) & use) != 0);
+}
+
+bool Verification::IsAdmittedSha1(X509* certificate) const {
+    int hash = NID_undef, key = NID_undef;
+    crypto_.X509_get_signature_info(certificate, &hash, &key, nullptr, nullptr);
+    const std::uint32_t signer = key == NID_rsaEncryption          ? ChainStrength::kRsa
+                                 : key == NID_dsa                  ? ChainStrength::kDsa
+                                 : key == NID_X9_62_id_ecPublicKey ? ChainStrength::kEcdsa
+                                                                   : 0;
+    return hash == NID_sha1 && (request_.strength.sha1Signers & signer) != 0;
 }
 
 // The verifier wants the use by its name, where a certificate for any use will do.
@@ -218,8 +273,9 @@ Chain Verification::Verify() {
     if (!Start()) {
         return chain;
     }
-    // It says yes whatever was wrong. A no means that it gave up, with checks left undone.
-    if (crypto_.X509_verify_cert(context_.get()) != 1) {
+    // It says yes whatever else was wrong. Another no means that it gave up, with checks left
+    // undone.
+    if (crypto_.X509_verify_cert(context_.get()) != 1 && (errors_ & kTrustBadSignature) == 0) {
         errors_ |= kTrustOtherError;
     }
     for (int depth = 0; depth < Length(); depth++) {
@@ -234,8 +290,7 @@ Chain Verification::Verify() {
         chain.certificates.push_back(Encode(certificate));
     }
     if (wrongTurn_ == 0) {
-        const bool hasNoAnchor = (errors_ & (kTrustUntrustedRoot | kTrustNoRoot)) != 0;
-        wrongTurn_ = hasNoAnchor ? Length() - 1 : unfitIssuer_;
+        wrongTurn_ = (errors_ & kNoAnchor) != 0 ? Length() - 1 : unfitIssuer_;
     }
     chain.trustErrors = errors_;
     return chain;
@@ -243,7 +298,7 @@ Chain Verification::Verify() {
 
 // Whether the first of two results has no error that the second lacks, or at least leads somewhere.
 bool Verification::IsBetter(std::uint32_t errors, std::uint32_t others) {
-    constexpr std::uint32_t kDeadEnd = kTrustBadSignature | kTrustUntrustedRoot | kTrustNoRoot;
+    constexpr std::uint32_t kDeadEnd = kTrustBadSignature | kNoAnchor;
     return errors != others &&
            ((errors & ~others) == 0 || ((errors & kDeadEnd) == 0 && (others & kDeadEnd) != 0));
 }
@@ -253,7 +308,8 @@ Chain Verification::Run() {
         return {};
     }
     Chain best = Verify();
-    for (int detours = 0; wrongTurn_ > 0 && detours < kMaxDetours; detours++) {
+    for (int detours = 0;
+         wrongTurn_ > 0 && detours < kMaxDetours && signatureCount_ < kManySignatures; detours++) {
         barred_.emplace_back(At(wrongTurn_ - 1), At(wrongTurn_));
         if (Chain other = Verify(); IsBetter(other.trustErrors, best.trustErrors)) {
             best = std::move(other);

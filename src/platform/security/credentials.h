@@ -77,8 +77,17 @@ inline constexpr std::uint32_t kTrustUntrustedRoot = 0x20;
 inline constexpr std::uint32_t kTrustOtherError = 0x100;
 inline constexpr std::uint32_t kTrustBasicConstraints = 0x400;
 inline constexpr std::uint32_t kTrustNoRoot = 0x10000;
+inline constexpr std::uint32_t kTrustTooWeak = 0x100000;  // a key or a signature
 
 enum class CertificateUse { Any, Server, Client };
+
+// What the keys of a chain, and the signatures below its anchor, must be worth.
+struct ChainStrength {
+    static constexpr std::uint32_t kRsa = 1, kDsa = 2, kEcdsa = 4;
+
+    int securityLevel = 0;          // libssl's: 1 wants 80 bits, 2 wants 112, 0 asks for nothing
+    std::uint32_t sha1Signers = 0;  // the kinds of keys whose SHA-1 passes whatever the level
+};
 
 struct ChainRequest {
     std::string_view leaf;
@@ -88,11 +97,15 @@ struct ChainRequest {
     // process first needed it, and both ROOT stores; both CA stores are then candidates too.
     std::optional<std::span<const std::string_view>> trusted = {};
     CertificateUse use = CertificateUse::Any;
+    ChainStrength strength = {};
+    // Without an anchor a chain proves nothing, and its signatures are only checked if this is off.
+    bool needsAnchor = true;
     std::int64_t timeMillis = 0;
 };
 
 struct Chain {
-    // The leaf first. Empty when the leaf is not readable, or there is no libcrypto.
+    // The leaf first, and then ten issuers at most. Empty when the leaf is not readable, or there
+    // is no libcrypto.
     std::vector<std::string> certificates;
     // All that is wrong, not only the first. The chain is good when no bit is set.
     std::uint32_t trustErrors = kTrustOtherError;

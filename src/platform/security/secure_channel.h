@@ -73,6 +73,9 @@ public:
     SecureCredentials(const SecureCredentials&) = delete;
     SecureCredentials& operator=(const SecureCredentials&) = delete;
 
+    // The distribution's. libssl holds only our own certificate to it: the peer's is ours to judge.
+    int SecurityLevel() const;
+
 private:
     friend class SecureChannel;
 

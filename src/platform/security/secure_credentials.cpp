@@ -60,6 +60,10 @@ SecureCredentials::~SecureCredentials() {
     lib_.BIO_meth_free(transport_);
 }
 
+int SecureCredentials::SecurityLevel() const {
+    return lib_.SSL_CTX_get_security_level(context_);
+}
+
 SecurityStatus SecureCredentials::Acquire(const CredentialsRequest& request,
                                           std::shared_ptr<const SecureCredentials>& out,
                                           std::string& reason) {

@@ -43,8 +43,8 @@ constexpr struct {
     {"leaf", "middle", 0},  // an anchor of the list need not be a root
     {"leaf middle", "leaf", 0},
     {"self-signed", "self-signed", 0},
-    {"under-bare-root", "bare-root", 0},
-    {"under-md5-root", "md5-root", 0},  // nothing rests on the anchor's own signature
+    {"under-bare-root", "bare-root", 0x400},  // it vouches for itself alone
+    {"under-md5-root", "md5-root", 0},        // nothing rests on the anchor's own signature
     {"under-ed-root", "ed-root", 0},
     {"under-dsa-root", "dsa-root", 0},
     {"under-any-use", "any-use", 0},
@@ -53,14 +53,14 @@ constexpr struct {
     {"under-new-ca new-ca new-with-old", "old-ca", 0},
     {"under-new-ca new-ca", "old-ca", 0x8},
     {"under-fit-ca", "unfit-ca", 0x400},
-    {"under-fit-ca", "narrow-ca", 0x100},
+    {"under-fit-ca", "narrow-ca", 0x500},
     {"under-fit-ca", "unfit-ca narrow-ca fit-ca", 0},
     {"under-fit-ca", "fit-ca narrow-ca unfit-ca", 0},
     {"leaf", "root", 0x10000},
     {"leaf middle root", "ed-root", 0x20},
     {"leaf middle root", "?", 0x20},
     {"self-signed", "root", 0x20},
-    {"under-bare-root bare-root", "root", 0x20},
+    {"under-bare-root bare-root", "root", 0x420},
     {"under-direct direct", "root", 0x400},  // signed by an end entity
     {"under-direct", "direct", 0x400},
     {"under-client client", "root", 0x410},
@@ -119,6 +119,21 @@ TEST(PeerCertificateTest, NoFlagExcusesAChangedCertificate) {
     const std::string root = CertificateDer("root");
     const std::string_view sent[] = {forged, root};
     EXPECT_EQ(CheckPeerCertificate({sent, true, kHost, ~0u, "?"}).trustErrors, 0x8u);
+}
+
+// A stranger's chain may not keep us busy.
+TEST(PeerCertificateTest, FollowsTenIssuersAndChecksSignaturesOnlyUnderAnAnchor) {
+    const std::string issuers = " deep-1 deep-2 deep-3 deep-4 deep-5 deep-6 deep-7 deep-8 deep-9";
+    EXPECT_EQ(Check(("deep-10" + issuers).c_str(), "deep-0").status.code, 0);
+    EXPECT_EQ(Check(("deep-11 deep-10" + issuers).c_str(), "deep-0").status.code, kUntrusted);
+
+    std::string forged = CertificateDer("direct");
+    forged[forged.find(kHost)] = 'x';
+    const std::string root = PemOf(CertificateDer("root")),
+                      other = PemOf(CertificateDer("ed-root"));
+    const std::string_view sent[] = {forged};
+    EXPECT_EQ(CheckPeerCertificate({sent, true, kHost, 0, root}).trustErrors, 0x8u);
+    EXPECT_EQ(CheckPeerCertificate({sent, true, kHost, 0, other}).trustErrors, 0x10000u);
 }
 
 TEST(PeerCertificateTest, MatchesHostNames) {

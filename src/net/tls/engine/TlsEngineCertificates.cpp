@@ -7,11 +7,13 @@ int TlsEngine::VerifyPeer(std::span<const std::string_view> certificates, TlsVer
         return 0;
     }
     const bool isServer = role_ == TlsRole::Client;
-    const PeerVerdict verdict = CheckPeerCertificate({.certificates = certificates,
-                                                      .isServer = isServer,
-                                                      .host = context_.policy.serverName,
-                                                      .securityFlags = securityFlags_,
-                                                      .trustedPem = trustedPem_});
+    const PeerVerdict verdict =
+        CheckPeerCertificate({.certificates = certificates,
+                              .isServer = isServer,
+                              .host = context_.policy.serverName,
+                              .securityFlags = securityFlags_,
+                              .trustedPem = trustedPem_,
+                              .strength = RequiredStrength(allowedCertificateSignatures_)});
     if (isServer && version == kTls12 && verdict.leaf != nullptr) {
         const std::string refusal =
             CheckSignatureAlgorithm(*verdict.leaf, allowedCertificateSignatures_);

@@ -22,6 +22,7 @@ constexpr struct {
 } kPolicy[] = {
     {platform::kTrustBadSignature,
      {static_cast<int>(0x80096004), "The signature of the certificate cannot be verified."}},
+    {platform::kTrustTooWeak, kPeerTooWeak},
     {platform::kTrustUntrustedRoot, kPeerUntrusted},
     {platform::kTrustBasicConstraints,
      {static_cast<int>(0x80096019), "The certificate's basic constraints are invalid or missing."}},
@@ -59,7 +60,9 @@ CertificateReport VerifyCertificateChain(std::span<const std::string> chain,
     const PeerVerdict verdict = CheckPeerCertificate({.certificates = sent,
                                                       .isServer = policy.isServer,
                                                       .host = policy.serverName,
-                                                      .securityFlags = policy.securityFlags});
+                                                      .securityFlags = policy.securityFlags,
+                                                      .trustedPem = policy.trustedPem,
+                                                      .strength = policy.strength});
     CertificateReport report;
     report.der = chain.front();
     if (verdict.leaf != nullptr) {

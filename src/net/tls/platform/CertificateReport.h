@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "net/TlsChannel.h"
+#include "platform/security/credentials.h"
 
 struct CertificateReport {
     std::uint32_t result = 0;  // 0 when it passes; else 274, 285 or the code of the policy
@@ -21,10 +22,12 @@ struct ChainPolicy {
     bool isServer = true;  // the peer
     std::string serverName = {};
     std::uint32_t securityFlags = 0;
-    bool includesChain = false;  // in the text
+    bool includesChain = false;   // in the text
+    std::string trustedPem = {};  // unless empty, the only anchors
+    platform::ChainStrength strength = {};
 };
 
-// Against the system's anchors. The chain is as it was sent, and not empty.
+// The chain is as it was sent, and not empty.
 CertificateReport VerifyCertificateChain(std::span<const std::string> chain,
                                          const ChainPolicy& policy);
 

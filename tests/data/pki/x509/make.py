@@ -89,6 +89,9 @@ for file, extension in {
 }.items():
     make(file, None, [extension], name=common_name("corrected"), key=made["fit-ca"][1])
 
+for depth in range(12):
+    make(f"deep-{depth}", f"deep-{depth - 1}" if depth > 0 else None, CA + BANK)
+
 make("limited", "root", CA + [x509.NameConstraints([x509.DNSName("shop.example")], None)])
 make("within-limit", "limited", name=common_name("www.shop.example"))
 make("beyond-limit", "limited", BANK)
