@@ -82,18 +82,25 @@ int EdiInputEngine::CheckEndOfInput() {
     if (!SkipFiller(parser_.GetPendingText()).empty()) {
         return ReportFailure(kIncompleteSegment);
     }
-    // A structure that ends without a trailer is never seen to be complete; a schema can at least
-    // tell that it is not.
-    if (((transactionOpen_ || cutOff_.transaction) && Standard().HasTransactionTrailer()) ||
-        parser_.MessageIsIncomplete()) {
+    // What has no trailer ends here. Only its schema can tell that it is not complete.
+    const bool isIncomplete = parser_.MessageIsIncomplete();
+    const int code = Standard().HasTransactionTrailer() ? 0 : EndOpenMessage();
+    if (isIncomplete ||
+        ((transactionOpen_ || cutOff_.transaction) && Standard().HasTransactionTrailer())) {
         return ReportFailure(kOpenTransaction);
     }
+    RETURN_IF_ERROR(code);
     if (groupOpen_ || cutOff_.group) {
         return ReportFailure(kOpenGroup);
     }
     return cutOff_.interchange || (interchangeOpen_ && Standard().HasInterchangeTrailer())
                ? ReportFailure(kOpenInterchange)
                : 0;
+}
+
+int EdiInputEngine::EndOpenMessage() {
+    const BusyScope scope(*this);
+    return parser_.Finish();
 }
 
 // What is open at this level and below it can no longer get its own trailer. A later one would only

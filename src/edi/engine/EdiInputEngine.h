@@ -34,7 +34,8 @@ public:
     [[nodiscard]] int SetInputFile(const char* path) { return inputFile_.AssignStr(path); }
 
     // 1014 inside a segment, 1015 for an envelope that has not got its trailer, here or earlier,
-    // and for a message without trailer that lacks what its schema requires.
+    // and for a message without trailer that lacks what its schema requires. Such a message ends
+    // with the input, and so here: what is parsed afterwards begins the next one.
     [[nodiscard]] int CheckEndOfInput();
 
 protected:
@@ -76,6 +77,7 @@ protected:
     bool interchangeOpen_ = false;
 
 private:
+    int EndOpenMessage();
     void NoteCutOff(Envelope level);
     int CheckTrailerControlNumber(const EdiSegment& trailer, const char* missing,
                                   ByteString& controlNumber);

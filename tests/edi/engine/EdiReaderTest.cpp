@@ -252,6 +252,40 @@ TEST(EdiReaderTest, ChecksWithASchemaInTheShapeOfPublishedOnes) {
     }
 }
 
+// As a host does that MLLP brings one message at a time.
+TEST(EdiReaderTest, TheEndOfTheInputEndsWhatHasNoTrailer) {
+    const std::string msh = "MSH|^~\\&|||||||ADT^A01|1|P|2.5\r";
+    const struct {
+        StandardId standard;
+        std::string message;
+        int code;
+        const char* events;  // of the end
+    } kCases[] = {
+        {StandardId::Hl7, msh + "EVN|1\rPID|1\r\n", 0, "EndTransaction EndInterchange "},
+        // One that lacks something ends too, and the next one is whole again.
+        {StandardId::Hl7, msh + "EVN|1\r", 1015, "Warning EndTransaction EndInterchange "},
+        {StandardId::Vda, "51102110259012323625   00022000232401 231\r\n", 0,
+         "EndTransaction EndInterchange "},
+    };
+    for (const auto& c : kCases) {
+        SCOPED_TRACE(c.message);
+        TestReader reader;
+        ASSERT_EQ(reader.SelectStandard(static_cast<int>(c.standard)), 0);
+        reader.AddSchema("MSH EVN PID[1,2]", "2.5", "ADT_A01");
+        std::string events;
+        reader.handler = [&](std::string_view event) { events.append(event).append(" "); };
+        for (int i = 0; i < 3; ++i) {
+            EXPECT_EQ(reader.ParseText(c.message), 0);
+            EXPECT_TRUE(events.starts_with("StartInterchange ")) << events;
+            EXPECT_EQ(events.find("End"), std::string::npos) << events;
+            events.clear();
+            EXPECT_EQ(reader.CheckEndOfInput(), c.code);
+            EXPECT_EQ(events, c.events);
+            events.clear();
+        }
+    }
+}
+
 TEST(EdiReaderTest, StandardsWithoutTrailersNeedNone) {
     TestReader reader;
     ASSERT_EQ(reader.SelectStandard(static_cast<int>(StandardId::Hl7)), 0);

@@ -355,11 +355,9 @@ int EdiParser::Finish() {
     insideByte_ = false;
     RETURN_IF_ERROR(ReadUnits(std::exchange(held_, {}), true));
     RETURN_IF_ERROR(FlushSegment());
-    if (envelope_.interchangeOpen && !standard_->HasInterchangeTrailer()) {
-        return CloseInterchange();
-    }
-    if (envelope_.transactionOpen && !standard_->HasTransactionTrailer()) {
-        return CloseTransaction();
-    }
-    return 0;
+    const int code = CloseTransactionWithoutTrailer();
+    const int closed = envelope_.interchangeOpen && !standard_->HasInterchangeTrailer()
+                           ? CloseInterchange()
+                           : 0;
+    return code != 0 ? code : closed;
 }

@@ -132,6 +132,7 @@ private:
     int OpenInterchange();
     int CloseInterchange();
     int CloseTransaction();
+    int ProcessBuiltTrailer();
 
     // --- SegmentProcessing.cpp ---
     // What every complete segment goes through.

@@ -274,8 +274,19 @@ int EdiParser::CloseInterchange() {
     return ProcessSegment(builtInterchange_);
 }
 
+// Ends the message also where it lacks something: the next one is another.
 int EdiParser::CloseTransaction() {
-    RETURN_IF_ERROR(cursor_.Finish(CursorContext()));
+    const int code = cursor_.Finish(CursorContext());
+    cursor_.Clear();
+    if (code != 0) {
+        const std::string text = owner_.LastErrorText();
+        (void)ProcessBuiltTrailer();
+        return owner_.ReportFailure(code, text);
+    }
+    return ProcessBuiltTrailer();
+}
+
+int EdiParser::ProcessBuiltTrailer() {
     const EdiSegment noHeader;
     builtTransaction_.Reset();
     RETURN_IF_ERROR(standard_->BuildTransactionTrailer(schema_.get(), noHeader, builtTransaction_,
