@@ -41,7 +41,8 @@ public:
 
 private:
     int Keep(const EdiSegment& segment, bool endsInterchange = false) {
-        if (segment.ElementCount() > 0) {  // what the parser builds has none
+        // What the parser builds has no element, nor has a line of text.
+        if (segment.ElementCount() > 0 || segment.Tag().size() > 3) {
             Delivered& kept = delivered[parser.BytesParsed(true)];
             kept = {kept.text + ShowSegment(segment), segment.Delimiters(), endsInterchange};
         }

@@ -304,8 +304,11 @@ TEST(EdiParserTest, KeepsHl7MessagesApart) {
             {a + "\n" + hashed, two},
             {a + "\r\n" + b + "\n", two},
             {msh + "\nPID|A\n" + kMark + b, two},
-            // Any other LF stays in its value.
-            {a + "\nMSH is\nPID|\nMS", "<FHS <MSH PID[A\nMSH is\nPID][\nMS] >TXE >FTS"},
+            // One before a segment ends the last one too, with a finding. Any other stays in its
+            // value.
+            {msh + "\rEVN|1\nPID|B\r", "<FHS <MSH EVN[1] !14 PID[B] >TXE >FTS"},
+            {a + "\nMSH is\nPID|\nMS", "<FHS <MSH PID[A\nMSH is] !14 PID[\nMS] >TXE >FTS"},
+            {a + "\nB|\nPIDS|\nPid|", "<FHS <MSH PID[A\nB][\nPIDS][\nPid][] >TXE >FTS"},
             {a + "\rMSH|^~\\&|\rPID|B\r", "<FHS <MSH PID[A] =1102"},
             {a + "\rMSH", "<FHS <MSH PID[A] =1102"},
             // Files joined without a line end
@@ -322,10 +325,12 @@ TEST(EdiParserTest, KeepsHl7MessagesApart) {
             {"MSH|^~\\&|\r" + b, one},
             {"Note\rMSH|^~\\&|\r" + b, "=1102"},
             // Lines without a field separator
-            {a + "\rcells were excluded\rZZ\r", "<FHS <MSH PID[A] cellswereexcluded[] >TXE >FTS"},
+            {a + "\r cells (^&~\\) were excluded \rZZ\r",
+             "<FHS <MSH PID[A]  cells (^&~\\) were excluded  >TXE >FTS"},
+            {a + "\rof the wrist |x\r", "<FHS <MSH PID[A] of the wrist[x] >TXE >FTS"},
             {"FHS|^~\\&\rBHS|^~\\&\r" + b + "BTS\rFTS", "<FHS <BHS <MSH PID[B] >TXE >BTS >FTS"},
             {msh + "\nPID|A" + '\0' + "B" + kNuls + "\n" + b,
-             "<FHS <MSH PID[A] B[] >TXE <MSH PID[B] >TXE >FTS"},
+             "<FHS <MSH PID[A] B >TXE <MSH PID[B] >TXE >FTS"},
             // Batches
             {"FHS|^~\\&\rBHS|^~\\&\r" + b + "BTS|1\nBHS|^~\\&\r" + b + "BTS|\rFTS|2\r",
              "<FHS <BHS <MSH PID[B] >TXE >BTS <BHS <MSH PID[B] >TXE >BTS >FTS"},

@@ -175,6 +175,11 @@ TEST(TranslatorTest, KeepsWhatIsUnusual) {
          "PID|1|A&B|C&D~E|F^G&H|x\\T\\y\\X0D\\|\rBTS|1|ok|more than is defined\rFTS|1\r"},
         {StandardId::Hl7, "MSH|^~\\|A|B|C|D|2026||ADT^A01|1|P|2.3\rPID|1|A&B|C D\rPV1|\r"},
         {StandardId::Hl7, "MSH$%~\\#$A$B$C$D$2026$$ADT%A01$1$P$2.3\rPID$1$A#B%C$^&|\r"},
+        {StandardId::Hl7, Replaced(kHl7Note, "hello",
+                                   "\\P\\ \\H\\a\\N\\ \\.br\\\\.BR\\\\.sp+2\\ \\X0D0A\\ \\Zx1\\")},
+        // text that a line end has cut off its field
+        {StandardId::Hl7,
+         Replaced(kHl7Note, "hello\r", "fracture\r  of the left ^ wrist & C:\\x\r")},
         // delimiters in values of every type; folders that are no formatting
         {StandardId::Tradacoms, Replaced(kTradacomsNote, "ANA", "A?:B")},
         {StandardId::Hl7, Replaced(kHl7Note, "2026", "2024\\F\\0101")},

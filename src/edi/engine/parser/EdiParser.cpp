@@ -115,7 +115,11 @@ int EdiParser::Feed(std::string_view block) {
             headerFree = std::exchange(fillerAhead_, 0);
         }
         std::size_t used = 0;
-        if (answer == Answer::Yes) {
+        if (answer == Answer::Segment) {
+            used = 1;
+            RETURN_IF_ERROR(EndSegmentAtLineFeed());
+            headerFree = 0;
+        } else if (answer == Answer::Header) {
             RETURN_IF_ERROR(MeetHeader(block, used));
             headerFree = 0;
         } else {
@@ -146,6 +150,18 @@ int EdiParser::MeetHeader(std::string_view block, std::size_t& used) {
     }
     reading_ = Reading::Header;
     return 0;
+}
+
+int EdiParser::EndSegmentAtLineFeed() {
+    RETURN_IF_ERROR(EndSegmentHere("\n"));
+    return hook_.WantsFindings()
+               ? hook_.Report({.code = 14,
+                               .text = "The segment ends with a line feed, and not with a CR.",
+                               .segmentNumber = static_cast<int>(envelope_.segmentNumber),
+                               .segmentTag = segment_.Tag(),
+                               .elementCode = "6",
+                               .elementPosition = segment_.ElementCount()})
+               : 0;
 }
 
 int EdiParser::ReadUnit(std::string_view block, std::size_t& used) {
@@ -233,8 +249,27 @@ int EdiParser::FinishScanned(EdiSegmentScanner::Step step) {
     RETURN_IF_ERROR(scanner_.TakeSegment(raw_, segment_));
     if (step == Step::BareTagRead) {
         segment_.BindDefinition(standard_->GetEnvelopeDefinition(segment_.Tag()));
+        RETURN_IF_ERROR(IsTextLine() ? TakeTextLine() : 0);
     }
     return FinishSegment();
+}
+
+// In HL7 a line without field separator is no segment, unless it ends a batch or file. It is text
+// that a line end has cut off its field, and stays as it is.
+bool EdiParser::IsTextLine() const {
+    return standard_->Id() == StandardId::Hl7 && segment_.Definition() == nullptr;
+}
+
+int EdiParser::TakeTextLine() {
+    const auto endsLine = [this](char byte) {
+        return byte == '\r' || byte == '\n' || scanner_.Delimiters().IsSegmentTerminator(byte);
+    };
+    const auto* const start = std::ranges::find_if_not(raw_, endsLine).base();
+    std::string_view line(start, static_cast<std::size_t>(raw_.data() + raw_.size() - start));
+    line.remove_suffix(!line.empty() && endsLine(line.back()) ? 1 : 0);
+    segment_.Reset();
+    segment_.SetDelimiters(scanner_.Delimiters());
+    return segment_.SetTag(line);
 }
 
 // In HL7 a segment without fields says nothing, unless it ends a batch or file. A longer line is
@@ -356,8 +391,7 @@ int EdiParser::Finish() {
     RETURN_IF_ERROR(ReadUnits(std::exchange(held_, {}), true));
     RETURN_IF_ERROR(FlushSegment());
     const int code = CloseTransactionWithoutTrailer();
-    const int closed = envelope_.interchangeOpen && !standard_->HasInterchangeTrailer()
-                           ? CloseInterchange()
-                           : 0;
+    const int closed =
+        envelope_.interchangeOpen && !standard_->HasInterchangeTrailer() ? CloseInterchange() : 0;
     return code != 0 ? code : closed;
 }

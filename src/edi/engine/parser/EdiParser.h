@@ -93,10 +93,13 @@ private:
     int ReadUnits(std::string_view block, bool isLast);
     HeaderLookahead::Answer LookForHeader(std::string_view text);
     int MeetHeader(std::string_view block, std::size_t& used);
+    int EndSegmentAtLineFeed();
     int ReadUnit(std::string_view block, std::size_t& used);
     int ScanBlock(std::string_view block, std::size_t& used);
     int FinishScanned(EdiSegmentScanner::Step step);
     bool DropsBareTag() const;
+    bool IsTextLine() const;
+    int TakeTextLine();
     int TokenizeBlock(std::string_view block, std::size_t& used);
     int ReadDocument(std::string_view block, std::size_t& used);
     int ResolveTag();

@@ -39,13 +39,13 @@ void EdiSegmentScanner::SetDelimiters(const EdiDelimiters& delimiters) {
 }
 
 std::uint16_t EdiSegmentScanner::TagAction(const EdiDelimiters& delimiters, char byte) {
-    if (byte == delimiters.releaseCharacter) {
+    if (byte == delimiters.releaseCharacter && delimiters.escapeStyle != EscapeStyle::Hl7) {
         return kEscape;
     }
     if (IsBlankChar(byte) && byte != delimiters.TagEnd()) {
         return delimiters.IsSegmentTerminator(byte) ? kEndLine : kSkip;
     }
-    if (!delimiters.EndsElement(byte)) {
+    if (!delimiters.EndsTag(byte)) {
         return 0;
     }
     return delimiters.IsSegmentTerminator(byte) ? kClose | kEndSegment : kClose;
@@ -132,11 +132,12 @@ int EdiSegmentScanner::Scan(std::string_view block, std::size_t textLength, std:
 
 std::size_t EdiSegmentScanner::ScanTag(std::string_view block, std::size_t textLength, Step& step) {
     const auto& actions = actions_[kInTag];
+    const bool keepsBlanks = delimiters_.escapeStyle == EscapeStyle::Hl7;
     for (std::size_t at = 0; at < block.size(); ++at) {
         const char byte = block[at];
         const bool escaped = escape_.IsActive() && escape_.Takes(byte, delimiters_);
         const std::uint16_t action = escaped ? 0 : actions[static_cast<unsigned char>(byte)];
-        if (action == 0 || action == kEscape) {
+        if (action == 0 || action == kEscape || (action == kSkip && keepsBlanks && !tag_.empty())) {
             if (tag_.empty()) {
                 tagOffset_ = textLength + at;
             }
@@ -190,6 +191,10 @@ void EdiSegmentScanner::EndTag(std::size_t offset) {
     if (tagHasEscapes_) {
         tag_.resize(UnescapeInPlace(tag_.data(), tag_.size(), delimiters_));
         tagIsContiguous_ = false;
+    }
+    while (delimiters_.escapeStyle == EscapeStyle::Hl7 && !tag_.empty() &&
+           IsBlankChar(tag_.back())) {
+        tag_.pop_back();
     }
     if (tag_.empty()) {
         tag_.assign(1, ' ');

@@ -42,7 +42,7 @@ int EdiTokenizer::Put(char byte, Step& step) {
         return 0;
     }
     // Where no release character is set, a NUL is one.
-    if (byte == delimiters_.releaseCharacter) {
+    if (byte == delimiters_.releaseCharacter && (state_ != State::Tag || !IsHl7())) {
         escape_.Begin();
         hasEscapes_ = true;
         AddToToken({&byte, 1});
@@ -99,13 +99,15 @@ std::size_t EdiTokenizer::BinaryLength() const {
 int EdiTokenizer::PutTagByte(char byte, Step& step) {
     if (IsBlankChar(byte) && byte != delimiters_.TagEnd() &&
         (tokenLength_ == 0 || !delimiters_.IsSegmentTerminator(byte))) {
+        AddToToken({&byte, tokenLength_ > 0 && IsHl7() ? 1U : 0U});
         return 0;
     }
-    if (!delimiters_.EndsElement(byte)) {
+    if (!delimiters_.EndsTag(byte)) {
         AddToToken({&byte, 1});
         return 0;
     }
-    const std::string_view tag = TakeToken();
+    const std::string_view token = TakeToken();
+    const std::string_view tag = IsHl7() ? Trimmed(token) : token;
     RETURN_IF_ERROR(StartSegment(tag.empty() ? " " : tag, nullptr));
     const bool ended = delimiters_.IsSegmentTerminator(byte);
     if (ended) {

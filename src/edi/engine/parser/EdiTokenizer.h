@@ -43,6 +43,7 @@ public:
 private:
     enum class State { Tag, Element, Component, SubComponent };
 
+    bool IsHl7() const { return delimiters_.escapeStyle == EscapeStyle::Hl7; }
     std::size_t TakePlainBytes(std::string_view text);
     std::size_t TakeBinary(std::string_view text);
     std::size_t BinaryLength() const;

@@ -57,6 +57,13 @@ HeaderLookahead::Answer HeaderLookahead::Ask(std::string_view text, Place place,
                 !delimiters_.EndsSubComponent(byte));
     });
     filler = text.size() - rest.size();
+    const Answer answer = AskForHeader(rest, place);
+    return answer == Answer::No && place == Place::LineFeed && text[filler - 1] == '\n'
+               ? AskForSegment(rest)
+               : answer;
+}
+
+HeaderLookahead::Answer HeaderLookahead::AskForHeader(std::string_view rest, Place place) const {
     if (!rest.empty() && !MayBeginWith(rest.front())) {
         return Answer::No;
     }
@@ -72,16 +79,16 @@ HeaderLookahead::Answer HeaderLookahead::Ask(std::string_view text, Place place,
 
 HeaderLookahead::Answer HeaderLookahead::AskBehindTag(std::string_view text, Place place) const {
     if (isHl7_ && place == Place::SegmentStart) {
-        return Answer::Yes;
+        return Answer::Header;
     }
     if (text.empty()) {
         return Answer::NeedsMore;
     }
     if (!isHl7_) {
-        return IsAsciiLetter(text[0]) || IsAsciiDigit(text[0]) ? Answer::No : Answer::Yes;
+        return IsAsciiLetter(text[0]) || IsAsciiDigit(text[0]) ? Answer::No : Answer::Header;
     }
     if (text[0] == delimiters_.elementSeparator) {
-        return Answer::Yes;
+        return Answer::Header;
     }
     // A text may well have a line that begins with MSH. With another field separator, only the
     // encoding characters behind it show a header.
@@ -92,5 +99,19 @@ HeaderLookahead::Answer HeaderLookahead::AskBehindTag(std::string_view text, Pla
         !std::equal(next.begin(), next.end(), encoding)) {
         return Answer::No;
     }
-    return next.size() < sizeof encoding ? Answer::NeedsMore : Answer::Yes;
+    return next.size() < sizeof encoding ? Answer::NeedsMore : Answer::Header;
+}
+
+// Some editors and senders leave one line feed among the CRs. Without it the next segment would be
+// a part of the last value.
+HeaderLookahead::Answer HeaderLookahead::AskForSegment(std::string_view text) const {
+    const std::string_view tag = text.substr(0, kTagLength);
+    const bool isTag = std::ranges::all_of(
+        tag, [](char byte) { return (byte >= 'A' && byte <= 'Z') || IsAsciiDigit(byte); });
+    if (!isTag || (!tag.empty() && IsAsciiDigit(tag.front()))) {
+        return Answer::No;
+    }
+    return text.size() <= kTagLength                          ? Answer::NeedsMore
+           : text[kTagLength] == delimiters_.elementSeparator ? Answer::Segment
+                                                              : Answer::No;
 }

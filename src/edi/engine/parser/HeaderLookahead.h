@@ -22,7 +22,12 @@ public:
         SegmentStart,
         LineFeed,  // inside a segment of HL7, where only CR ends one otherwise
     };
-    enum class Answer { No, Yes, NeedsMore };
+    enum class Answer {
+        No,
+        Header,
+        Segment,  // any other, behind a line feed that stands for the CR
+        NeedsMore,
+    };
 
     void SetStandard(const EdiStandard& standard);
     void SetDelimiters(const EdiDelimiters& delimiters) { delimiters_ = delimiters; }
@@ -36,7 +41,9 @@ public:
     Answer Ask(std::string_view text, Place place, std::size_t& filler) const;
 
 private:
+    Answer AskForHeader(std::string_view text, Place place) const;
     Answer AskBehindTag(std::string_view text, Place place) const;
+    Answer AskForSegment(std::string_view text) const;
 
     std::array<std::string_view, 3> tags_;
     std::array<bool, 256> mayBegin_{};

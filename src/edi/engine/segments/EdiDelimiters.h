@@ -40,6 +40,11 @@ struct EdiDelimiters {
         return IsSegmentTerminator(byte) || byte == elementSeparator || byte == repetitionSeparator;
     }
     constexpr bool EndsElement(char byte) const { return EndsRepetition(byte) || byte == TagEnd(); }
+    // HL7 also has lines of text where a segment would begin, with any punctuation in them.
+    constexpr bool EndsTag(char byte) const {
+        return escapeStyle == EscapeStyle::Hl7 ? IsSegmentTerminator(byte) || byte == TagEnd()
+                                               : EndsElement(byte);
+    }
     constexpr bool EndsComponent(char byte) const {
         return EndsElement(byte) || byte == componentSeparator;
     }

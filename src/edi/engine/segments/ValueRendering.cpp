@@ -40,9 +40,9 @@ bool IsLineEnd(char byte) {
 
 // --- HL7 ---
 
-// .br, .sp2, .in-4 and their like, without the dot.
+// .br, .sp2, .in-4 and their like, without the dot. Some senders write them in capitals.
 bool IsFormattingCommand(std::string_view text) {
-    const std::string_view name = text.substr(0, 2);
+    const std::string name = LowerCased(text.substr(0, 2));
     if (name == "br" || name == "fi" || name == "nf" || name == "ce") {
         return text.size() == 2;
     }
@@ -56,6 +56,7 @@ bool IsWellFormedSequence(std::string_view text) {
     switch (text.front()) {
         case 'H':
         case 'N':
+        case 'P':  // a truncation character, since HL7 2.7
             return rest.empty();
         case 'X':
         case 'C':

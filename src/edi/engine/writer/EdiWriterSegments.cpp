@@ -111,8 +111,10 @@ int EdiWriter::CheckTag(std::string_view tag) {
     const EdiDelimiters& delimiters = standard.Delimiters();
     bool isUsual = tag.size() <= 3;
     for (const char byte : tag) {
-        if (delimiters.EndsElement(byte) || byte == delimiters.releaseCharacter || byte == '\0' ||
-            byte == '\r' || byte == '\n') {
+        const bool isReleased =
+            byte == delimiters.releaseCharacter && standard.Id() != StandardId::Hl7;
+        if (delimiters.EndsTag(byte) || isReleased || byte == '\0' || byte == '\r' ||
+            byte == '\n') {
             return ReportFailure(1099, {"Segment tag ", tag, " contains a delimiter."});
         }
         isUsual = isUsual && byte > ' ';
