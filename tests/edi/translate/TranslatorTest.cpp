@@ -625,6 +625,30 @@ TEST(TranslatorTest, TellsEachFindingOnceWithItsSegment) {
     EXPECT_EQ(translator.Run(xml), 1099);
 }
 
+// What real messages have in their headers, and two things that no release allows.
+TEST(TranslatorTest, Hl7HeadersHaveTheWidthsOfTheLatestRelease) {
+    const struct {
+        std::string header;
+        int code;
+    } kCases[] = {
+        {"MSH|^~\\&|" + std::string(60, 'A') + "^1.2.3^ISO|B|C|D|2026|" + std::string(90, 's') +
+             "|ADT^A01^ADT_A01|3F2504E0-4F89-11D3-9A0C-0305E82C3301|P|2.3|||AL||USA|||",
+         0},
+        {"MSH|^~\\&|A|B|C|D|2026||ADT^A01|" + std::string(199, '1') + "|P|2.8", 0},
+        {"MSH|^~\\&|A|B|C|D|2026||ADT^A01|" + std::string(200, '1') + "|P|2.8", 1099},
+        {"MSH|^~\\&|A|B|C|D|2026||ADT^A01|1||2.8", 1099},
+        {"BHS|^~\\&|A|||||" + std::string(50, 's') + "|n|" + std::string(90, 'c') +
+             "|3F2504E0-4F89-11D3-9A0C-0305E82C3301||\rMSH|^~\\&|A||||||ACK|1|P|2.3\rBTS|1||5~6",
+         0},
+    };
+    for (const auto& c : kCases) {
+        SCOPED_TRACE(c.header);
+        Translator translator(StandardId::Hl7);
+        translator.Configure("StrictSchemaValidation=Fail");
+        EXPECT_EQ(translator.Run(c.header + "\r"), c.code) << translator.LastErrorText();
+    }
+}
+
 // Senders add segments of their own anywhere in a message.
 TEST(TranslatorTest, SegmentsThatTheSchemaLacksAreAFinding) {
     const std::string msh = "MSH|^~\\&|A|B|C|D|2026||ADT^A01|1|P|2.5\r";

@@ -323,11 +323,12 @@ int EdiParser::ValidateSegment(const EdiSegment& segment, int structureFindings)
     if (segment.Definition() == nullptr || !hook_.WantsFindings()) {
         return 0;
     }
+    // In HL7 an empty last field is as good as none.
+    const bool mayTrail = allowTrailingSeparator || EnvelopeStandard().Id() == StandardId::Hl7;
     if (structureFindings < 0 || (structureFindings > 0 && repeatsFindings)) {
-        RETURN_IF_ERROR(ValidateSegmentElements(segment,
-                                                EnvelopeStandard().DefinitionToCheck(segment),
-                                                &hook_, allowTrailingSeparator));
-    } else if (!allowTrailingSeparator) {
+        RETURN_IF_ERROR(ValidateSegmentElements(
+            segment, EnvelopeStandard().DefinitionToCheck(segment), &hook_, mayTrail));
+    } else if (!mayTrail) {
         RETURN_IF_ERROR(CheckTrailingSeparator(segment, &hook_));
     }
     return crossFieldValidation ? ValidateSegmentRules(segment, &hook_) : 0;

@@ -189,10 +189,15 @@ constexpr Row kVda[] = {
     Segment("IXE"),
 };
 
+// The widths are those of the latest release, for messages of all: it names far fewer, and wider
+// ones, than those before it.
+constexpr int kAnyLength = -1;
+
 // The composite types of HL7, whose components are the same wherever they are used.
 constexpr Row kHierarchicDesignator[] = {
-    Component(Type::AN, 1, 20, kOptional, "Namespace ID"),  // the universal id may stand alone
-    Component(Type::AN, 1, 199, kOptional, "Universal ID"),
+    Component(Type::AN, 1, kAnyLength, kOptional,
+              "Namespace ID"),  // the universal id may stand alone
+    Component(Type::AN, 1, kAnyLength, kOptional, "Universal ID"),
     Component(Type::AN, 1, 6, kOptional, "Universal ID Type"),
 };
 constexpr Row kTimeStamp[] = {
@@ -212,11 +217,11 @@ constexpr Row kVersionIdentifier[] = {
     Component(Type::ID, 1, 8, kMandatory, "Version ID"),
 };
 constexpr Row kCodedElement[] = {
-    Component(Type::ID, 1, 20, kOptional, "Identifier"),
-    Component(Type::ID, 1, 199, kOptional, "Text"),
+    Component(Type::ID, 1, kAnyLength, kOptional, "Identifier"),
+    Component(Type::ID, 1, kAnyLength, kOptional, "Text"),
     Component(Type::ID, 1, 20, kOptional, "Name Of Coding System"),
-    Component(Type::ID, 1, 20, kOptional, "Alternate Identifier"),
-    Component(Type::ID, 1, 199, kOptional, "Alternate Text"),
+    Component(Type::ID, 1, kAnyLength, kOptional, "Alternate Identifier"),
+    Component(Type::ID, 1, kAnyLength, kOptional, "Alternate Text"),
     // The line feed stays: hosts may compare the text.
     Component(Type::ID, 1, 20, kOptional, "Name Of Alternate Coding System\n"),
 };
@@ -239,11 +244,11 @@ constexpr Row kHl7[] = {
     Composite("FHS.5", kOptional, "HD File Receiving Application"),
     Composite("FHS.6", kOptional, "HD File Receiving Facility"),
     Simple("FHS.7", Type::TM, 1, 24, kOptional, "File Creation Date/Time"),
-    Simple("FHS.8", Type::ID, 0, 40, kOptional, "File Security"),
-    Simple("FHS.9", Type::ID, 0, 20, kOptional, "File Name/ID"),
-    Simple("FHS.10", Type::ID, 0, 80, kOptional, "File Header Comment"),
-    Simple("FHS.11", Type::ID, 0, 20, kOptional, "File Control ID"),
-    Simple("FHS.12", Type::ID, 0, 20, kOptional, "Reference File Control ID"),
+    Simple("FHS.8", Type::ID, 0, kAnyLength, kOptional, "File Security"),
+    Simple("FHS.9", Type::ID, 0, kAnyLength, kOptional, "File Name/ID"),
+    Simple("FHS.10", Type::ID, 0, kAnyLength, kOptional, "File Header Comment"),
+    Simple("FHS.11", Type::ID, 0, kAnyLength, kOptional, "File Control ID"),
+    Simple("FHS.12", Type::ID, 0, kAnyLength, kOptional, "Reference File Control ID"),
     Composite("FHS.13", kOptional, "HD File Sending Network Address"),
     Composite("FHS.14", kOptional, "HD File Receiving Network Address"),
     Segment("BHS"),
@@ -254,11 +259,11 @@ constexpr Row kHl7[] = {
     Composite("BHS.5", kOptional, "HD Batch Receiving Application"),
     Composite("BHS.6", kOptional, "HD Batch Receiving Facility"),
     Simple("BHS.7", Type::TM, 1, 24, kOptional, "Batch Creation Date/Time"),
-    Simple("BHS.8", Type::ID, 0, 40, kOptional, "Batch Security"),
-    Simple("BHS.9", Type::ID, 0, 20, kOptional, "Batch Name/ID"),
-    Simple("BHS.10", Type::ID, 0, 80, kOptional, "Batch Header Comment"),
-    Simple("BHS.11", Type::ID, 0, 20, kOptional, "Batch Control ID"),
-    Simple("BHS.12", Type::ID, 0, 20, kOptional, "Reference Batch Control ID"),
+    Simple("BHS.8", Type::ID, 0, kAnyLength, kOptional, "Batch Security"),
+    Simple("BHS.9", Type::ID, 0, kAnyLength, kOptional, "Batch Name/ID"),
+    Simple("BHS.10", Type::ID, 0, kAnyLength, kOptional, "Batch Header Comment"),
+    Simple("BHS.11", Type::ID, 0, kAnyLength, kOptional, "Batch Control ID"),
+    Simple("BHS.12", Type::ID, 0, kAnyLength, kOptional, "Reference Batch Control ID"),
     Composite("BHS.13", kOptional, "HD Batch Sending Network Address"),
     Composite("BHS.14", kOptional, "HD Batch Receiving Network Address"),
     Segment("MSH"),
@@ -270,13 +275,13 @@ constexpr Row kHl7[] = {
     Composite("MSH.5", kOptional, "HD Receiving Application"),
     Composite("MSH.6", kOptional, "HD Receiving Facility"),
     Composite("MSH.7", kOptional, "TS Date/Time Of Message"),
-    Simple("MSH.8", Type::AN, 0, 40, kOptional, "Security"),
+    Simple("MSH.8", Type::AN, 0, kAnyLength, kOptional, "Security"),
     Composite("MSH.9", kMandatory, "MSGMessage Type"),
-    Simple("MSH.10", Type::AN, 0, 20, kMandatory, "Message Control ID"),
+    Simple("MSH.10", Type::AN, 0, 199, kMandatory, "Message Control ID"),
     Composite("MSH.11", kMandatory, "PT Processing ID"),
     Composite("MSH.12", kMandatory, "VIDVersion ID"),
-    Simple("MSH.13", Type::N, 0, 15, kOptional, "Sequence Number"),
-    Simple("MSH.14", Type::ID, 0, 180, kOptional, "Continuation Pointer"),
+    Simple("MSH.13", Type::N, 0, kAnyLength, kOptional, "Sequence Number"),
+    Simple("MSH.14", Type::ID, 0, kAnyLength, kOptional, "Continuation Pointer"),
     Simple("MSH.15", Type::ID, 0, 2, kOptional, "Accept Acknowledgment Type"),
     Simple("MSH.16", Type::ID, 0, 2, kOptional, "Application Acknowledgment Type"),
     Simple("MSH.17", Type::ID, 0, 3, kOptional, "Country Code"),
@@ -286,12 +291,12 @@ constexpr Row kHl7[] = {
     Simple("", Type::N, 1, 10, kMandatory, "Number of Included Segments"),
     Simple("", Type::N, 1, 5, kMandatory, "Number of Included Functional Groups"),
     Segment("BTS"),
-    Simple("BTS.1", Type::N, 1, 10, kOptional, "Batch Message Count"),
-    Simple("BTS.2", Type::ID, 1, 80, kOptional, "Batch Comment"),
-    Simple("BTS.3", Type::N, 1, 100, kOptional, "Batch Totals"),
+    Simple("BTS.1", Type::N, 1, kAnyLength, kOptional, "Batch Message Count"),
+    Simple("BTS.2", Type::ID, 1, kAnyLength, kOptional, "Batch Comment"),
+    Repeated(Simple("BTS.3", Type::N, 1, kAnyLength, kOptional, "Batch Totals")),
     Segment("FTS"),
-    Simple("FTS.1", Type::N, 1, 10, kOptional, "File Batch Count"),
-    Simple("FTS.2", Type::ID, 1, 80, kOptional, "File Trailer Comment"),
+    Simple("FTS.1", Type::N, 1, kAnyLength, kOptional, "File Batch Count"),
+    Simple("FTS.2", Type::ID, 1, kAnyLength, kOptional, "File Trailer Comment"),
 };
 
 using Definitions = std::vector<std::unique_ptr<SchemaSegment>>;
