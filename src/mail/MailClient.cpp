@@ -300,11 +300,22 @@ const ByteString& MailClient::BuildHeadersString() {
     return headersString_;
 }
 
-int MailClient::ConvertFromCharset(ByteString& text, std::string_view charset) const {
+void MailClient::TraceUnknownCharset(std::string_view charset) {
+    if (!charset.empty()) {
+        Trace(mail_events::kInformation,
+              std::string("Text in an unknown charset is not converted: ").append(charset));
+    }
+}
+
+int MailClient::ConvertFromCharset(ByteString& text, std::string_view charset) {
     const int source = CodePageOfCharset(charset);
+    if (!IsConvertible(source)) {
+        TraceUnknownCharset(charset);
+        return 0;
+    }
     const auto target = static_cast<int>(platform::ResolveCodePage(GetCodePage()));
     // A text that is wrongly called ASCII would lose all its other characters.
-    if (source <= 0 || source == kAsciiCodePage || source == target || text.IsEmpty()) {
+    if (source == kAsciiCodePage || source == target || text.IsEmpty()) {
         return 0;
     }
     ByteString converted;

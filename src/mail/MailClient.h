@@ -164,8 +164,9 @@ protected:
     // Both do nothing without an open file. One that an action leaves open counts as failed.
     [[nodiscard]] int WriteLocalFile(std::string_view bytes);
     [[nodiscard]] int FinishLocalFile();
-    // Into the instance's code page; a text in an unknown charset stays.
-    [[nodiscard]] int ConvertFromCharset(ByteString& text, std::string_view charset) const;
+    // Into the instance's code page. A text in an unknown charset stays, and the trace tells.
+    [[nodiscard]] int ConvertFromCharset(ByteString& text, std::string_view charset);
+    void TraceUnknownCharset(std::string_view charset);
 
 private:
     void ApplyDefaults();

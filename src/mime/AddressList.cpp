@@ -9,60 +9,6 @@
 
 namespace {
 
-// Cuts a list at every "," and ";" outside quotes and comments.
-class ListCutter {
-public:
-    ListCutter(std::string_view text, int codePage) : rest_(text), codePage_(codePage) {}
-
-    bool AtEnd() const { return rest_.empty(); }
-
-    std::string_view TakeItem() {
-        const std::string_view whole = rest_;
-        while (!AtEnd()) {
-            if (rest_[0] == ',' || rest_[0] == ';') {
-                rest_.remove_prefix(1);
-                return whole.substr(0, whole.size() - rest_.size() - 1);
-            }
-            if (rest_[0] == '"' && quotesClose_) {
-                quotesClose_ = SkipIfClosed();
-            } else if (rest_[0] == '(' && commentsClose_) {
-                commentsClose_ = SkipIfClosed();
-            } else if (TakeCharacter(rest_, codePage_) == "\\") {
-                SkipEscapedStretch();
-            }
-        }
-        return whole;
-    }
-
-private:
-    // A quote or "(" that nothing closes would swallow the other recipients, so it starts nothing.
-    // Neither do those of its kind behind it, which keeps the walk linear.
-    bool SkipIfClosed() {
-        std::string_view after = rest_;
-        const bool isClosed = TakeAddressToken(after, codePage_).IsClosed();
-        rest_ = isClosed ? after : rest_;
-        return isClosed;
-    }
-
-    // As in `Doe\, Jane <j@x>`: it runs to the next quote, or to the end of the address.
-    void SkipEscapedStretch() {
-        while (!AtEnd()) {
-            const char c = TakeCharacter(rest_, codePage_)[0];
-            if (c == '"' || c == '>') {
-                return;
-            }
-            if (c == '\\' && !AtEnd()) {
-                TakeCharacter(rest_, codePage_);
-            }
-        }
-    }
-
-    std::string_view rest_;
-    int codePage_;
-    bool quotesClose_ = true;
-    bool commentsClose_ = true;
-};
-
 // The first text of each form in one address.
 struct AddressPieces {
     int Read(std::string_view text, int codePage) {
@@ -108,21 +54,6 @@ struct AddressPieces {
     ByteString comment;
     bool plainIsAddress = false;
 };
-
-// The name of a group stands before its first address, or alone.
-std::string_view WithoutGroupName(std::string_view item, int codePage) {
-    using Kind = AddressToken::Kind;
-    for (std::string_view rest = item; !rest.empty();) {
-        const AddressToken token = TakeAddressToken(rest, codePage);
-        if (token.kind == Kind::Separator) {
-            return rest;
-        }
-        if (token.kind == Kind::Bracketed || token.hasAtSign) {
-            break;
-        }
-    }
-    return item;
-}
 
 }  // namespace
 
@@ -178,10 +109,8 @@ int AddressList::Set(std::string_view text, int kind) {
     ByteString copy;  // the text may lie in the list
     RETURN_IF_ERROR(copy.Assign(text));
     std::erase_if(addresses_, [kind](const MailAddress& old) { return old.kind == kind; });
-    for (ListCutter cutter(copy.View(), CodePage()); !cutter.AtEnd();) {
-        std::string_view item = cutter.TakeItem();
-        item = Trimmed(readsGroups ? WithoutGroupName(item, CodePage()) : item);
-        if (!item.empty()) {
+    for (AddressListCutter cutter(copy.View(), CodePage()); !cutter.AtEnd();) {
+        if (const std::string_view item = Trimmed(cutter.TakeItem()); !item.empty()) {
             RETURN_IF_ERROR(ParseOne(item, kind));
         }
     }
@@ -197,13 +126,8 @@ int AddressList::Format(int kind, ByteString& out, int nameCodePage) const {
         }
         RETURN_IF_ERROR(out.Append(separator));
         separator = ", ";
-        if (entry.name.IsEmpty()) {
-            RETURN_IF_ERROR(out.AppendString(entry.address));
-        } else {
-            RETURN_IF_ERROR(
-                AppendQuotedString(out, entry.name.View(), japanese ? CodePage() : nameCodePage));
-            RETURN_IF_ERROR(out.AppendAll({" <", entry.address.View(), ">"}));
-        }
+        RETURN_IF_ERROR(AppendMailbox(out, entry.name.View(), entry.address.View(),
+                                      japanese ? CodePage() : nameCodePage));
     }
     return 0;
 }

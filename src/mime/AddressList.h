@@ -49,8 +49,6 @@ public:
 
     int width = 72;
     bool japanese = false;  // names are Shift-JIS
-    // Leaves the names of groups out, as in `Team: a@x, b@x;`. Received lists have them.
-    bool readsGroups = false;
 
 private:
     int CodePage() const;

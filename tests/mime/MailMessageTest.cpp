@@ -26,6 +26,7 @@ TEST(AddressListTest, SplitsListsIntoNamesAndAddresses) {
         {R"(a@x, "Jane <j@x>, b@x)", R"(a@x, "Jane" <j@x>, b@x)"},
         {"a@x (b (c), d), Sad :( <e@x>", R"("b (c), d" <a@x>, "Sad :" <e@x>)"},
         {R"(D\, J <a@x>, "B" <b@x>)", R"("D\\, J" <a@x>, "B" <b@x>)"},
+        {"=?utf-8?Q?a,_b:?= <a@x>, =?, b@x", R"("=?utf-8?Q?a,_b:?=" <a@x>, "=?" <>, b@x)"},
         {"", ""},
     };
     AddressList list;
@@ -44,7 +45,7 @@ TEST(AddressListTest, SplitsListsIntoNamesAndAddresses) {
 
 // A look back, or ahead to the end, at every piece would take minutes.
 TEST(AddressListTest, TakesLinearTime) {
-    for (const char* piece : {" \"\"", "(", "(<>"}) {
+    for (const char* piece : {" \"\"", "(", "(<>", "=?", "x=?a?Q?"}) {
         AddressList list;
         ASSERT_EQ(list.Set(Repeat(piece, 300'000) + ", b@x", kRecipientTo), 0);
         ASSERT_EQ(list.Count(), 2) << piece;

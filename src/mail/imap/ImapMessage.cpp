@@ -1,7 +1,10 @@
 #include "mail/imap/ImapMessage.h"
 
+#include "mime/ReceivedAddresses.h"
+#include "mime/headers/AddressTokens.h"
 #include "mime/headers/CodePages.h"
 #include "mime/headers/EncodedWords.h"
+#include "mime/headers/HeaderFolding.h"
 #include "mime/headers/HeaderParameters.h"
 #include "runtime/text/TextHelpers.h"
 
@@ -22,14 +25,36 @@ std::string SubtypeOfMultipart(const ImapValue& structure) {
     return LowerCased(field.Text());
 }
 
-ImapValue FindInDisposition(const ImapValue& disposition, std::string_view key) {
-    for (ImapCursor members(disposition); const ImapValue member = members.Next();) {
-        if (const ImapValue value = ImapFindListValue(member, key); !value.TextOrEmpty().empty()) {
-            return value;
-        }
+// The parameters of a disposition, as in ("attachment" ("FILENAME" "a.pdf")).
+ImapValue ParametersOf(const ImapValue& disposition) {
+    ImapCursor members(disposition);
+    ImapValue member = members.Next();
+    while (member && !member.IsList()) {
+        member = members.Next();
     }
-    return {};
+    return member;
 }
+
+// Servers take the quotes off. Without them `"a, b"@x` would be two addresses.
+bool IsDotAtom(std::string_view mailbox) {
+    return mailbox.find_first_of("\" \t\r\n()<>[]:;,@\\") == mailbox.npos;
+}
+
+struct Address {
+    explicit Address(const ImapValue& value) {
+        ImapCursor fields(value);
+        name = fields.Next();
+        fields.Skip(1);
+        const std::string mailbox = fields.Next().TextOrEmpty();
+        const ImapValue host = fields.Next();
+        marksGroup = !host || host.IsNil();
+        text = (IsDotAtom(mailbox) ? mailbox : QuoteImapString(mailbox)) + "@" + host.Text();
+    }
+
+    ImapValue name;
+    std::string text;
+    bool marksGroup;
+};
 
 class MessageParser {
 public:
@@ -39,37 +64,21 @@ public:
     int ParseItem(const ImapValue& name, const ImapValue& value);
 
 private:
-    int DecodeWords(ByteString& text) const {
-        return options_.decodesWords ? DecodeEncodedWords(text, options_.codePage) : 0;
-    }
+    // Appends.
+    int DecodeWords(ByteString& out, std::string_view text) const;
     int ParseEnvelope(const ImapValue& envelope);
     int ParseAddressList(const ImapValue& list, ByteString& text) const;
-    int AppendDisplayName(const ImapValue& name, ByteString& text) const;
+    int DecodeName(ByteString& out, const Address& address) const;
     int ParseRecipients(const ImapValue& list, int kind);
     int ParseBodyStructure(const ImapValue& structure);
     int ParseChildren(const ImapValue& multipart, const std::string& idPrefix);
     int ParseBodyPart(const ImapValue& structure, const std::string& id, std::string_view mode);
     int ChooseFilename(const ImapValue& parameters, const ImapValue& disposition,
                        ByteString& filename) const;
+    int FindName(const ImapValue& list, const char* name, ByteString& value) const;
 
     const ImapParseOptions& options_;
     ImapMessage& message_;
-};
-
-struct Address {
-    explicit Address(const ImapValue& value) {
-        ImapCursor fields(value);
-        name = fields.Next();
-        fields.Skip(1);
-        const ImapValue mailbox = fields.Next();
-        const ImapValue host = fields.Next();
-        marksGroup = !host || host.IsNil();
-        text = mailbox.TextOrEmpty() + "@" + host.Text();
-    }
-
-    ImapValue name;
-    std::string text;
-    bool marksGroup;
 };
 
 // The seven fields that every single part starts with.
@@ -78,12 +87,25 @@ int ParseBasicFields(ImapCursor& fields, ImapPart& part, ImapValue& parameters) 
     RETURN_IF_ERROR(part.contentType.AppendAll({type, "/", LowerCased(fields.Next().Text())}));
     parameters = fields.Next();
     RETURN_IF_ERROR(part.parameters.Assign(parameters.raw));
-    RETURN_IF_ERROR(part.charset.Assign(ImapFindListValue(parameters, "CHARSET").TextOrEmpty()));
+    // Other types are bytes, whatever their sender calls them.
+    const bool isText = part.contentType.StartsWith("text/");
+    RETURN_IF_ERROR(part.charset.Assign(
+        isText ? ImapFindListValue(parameters, "CHARSET").TextOrEmpty() : std::string()));
     RETURN_IF_ERROR(part.contentId.Assign(fields.Next().TextOrEmpty()));
     fields.Skip(1);
     RETURN_IF_ERROR(part.contentEncoding.Assign(LowerCased(fields.Next().Text())));
     part.size = fields.Next().Number();
     return 0;
+}
+
+int MessageParser::DecodeWords(ByteString& out, std::string_view text) const {
+    ByteString japanese;
+    if (options_.japanese) {
+        RETURN_IF_ERROR(DecodeIso2022JpWords(japanese, text));
+        text = japanese.View();
+    }
+    return options_.decodesWords ? DecodeWordsAppend(out, text, options_.codePage)
+                                 : out.Append(text);
 }
 
 int MessageParser::ParseItem(const ImapValue& name, const ImapValue& value) {
@@ -116,19 +138,16 @@ int MessageParser::ParseItem(const ImapValue& name, const ImapValue& value) {
 int MessageParser::ParseEnvelope(const ImapValue& envelope) {
     ImapCursor fields(envelope);
     RETURN_IF_ERROR(message_.date.Assign(fields.Next().TextOrEmpty()));
-    const std::string subject = fields.Next().TextOrEmpty();
     message_.subject.Clear();
-    RETURN_IF_ERROR(options_.japanese ? DecodeIso2022JpWords(message_.subject, subject)
-                                      : message_.subject.Assign(subject));
-    RETURN_IF_ERROR(DecodeWords(message_.subject));
+    RETURN_IF_ERROR(DecodeWords(message_.subject, fields.Next().TextOrEmpty()));
     for (ByteString* text : {&message_.from, &message_.sender, &message_.replyTo}) {
         RETURN_IF_ERROR(ParseAddressList(fields.Next(), *text));
     }
     for (int kind = 0; kind < kRecipientKinds; ++kind) {
         RETURN_IF_ERROR(ParseRecipients(fields.Next(), kind));
     }
-    RETURN_IF_ERROR(message_.inReplyTo.Assign(fields.Next().TextOrEmpty()));
-    RETURN_IF_ERROR(DecodeWords(message_.inReplyTo));
+    message_.inReplyTo.Clear();
+    RETURN_IF_ERROR(DecodeWords(message_.inReplyTo, fields.Next().TextOrEmpty()));
     return message_.idHeader.Assign(fields.Next().TextOrEmpty());
 }
 
@@ -136,30 +155,30 @@ int MessageParser::ParseAddressList(const ImapValue& list, ByteString& text) con
     text.Clear();
     for (ImapCursor members(list); const ImapValue member = members.Next();) {
         if (const Address address(member); !address.marksGroup) {
+            ByteString name;
+            RETURN_IF_ERROR(DecodeName(name, address));
             RETURN_IF_ERROR(text.Append(text.IsEmpty() ? "" : ", "));
-            RETURN_IF_ERROR(address.name.IsNil() ? 0 : AppendDisplayName(address.name, text));
-            RETURN_IF_ERROR(text.AppendAll({"<", address.text, ">"}));
+            RETURN_IF_ERROR(
+                name.IsEmpty() ? text.AppendAll({"<", address.text, ">"})
+                               : AppendMailbox(text, name.View(), address.text, options_.codePage));
         }
     }
-    return DecodeWords(text);
+    return 0;
 }
 
-int MessageParser::AppendDisplayName(const ImapValue& name, ByteString& text) const {
-    if (!options_.japanese) {
-        return text.AppendAll({name.AsWritten(), " "});
-    }
-    ByteString decoded;
-    RETURN_IF_ERROR(DecodeIso2022JpWords(decoded, name.AsWritten()));
-    const std::string_view quote = decoded.StartsWith("\"") ? "" : "\"";
-    return text.AppendAll({quote, decoded.View(), quote, " "});
+int MessageParser::DecodeName(ByteString& out, const Address& address) const {
+    return DecodeDisplayName(out, address.name.TextOrEmpty(),
+                             [this](ByteString& decoded, std::string_view words) {
+                                 return DecodeWords(decoded, words);
+                             });
 }
 
 int MessageParser::ParseRecipients(const ImapValue& list, int kind) {
     for (ImapCursor members(list); const ImapValue member = members.Next();) {
         if (const Address address(member); !address.marksGroup) {
-            ByteString name(address.name.TextOrEmpty());
+            ByteString name;
+            RETURN_IF_ERROR(DecodeName(name, address));
             name.StripChar('\'');
-            RETURN_IF_ERROR(DecodeWords(name));
             RETURN_IF_ERROR(message_.recipients.Add(address.text, name.View(), {}, kind));
         }
     }
@@ -222,18 +241,28 @@ int MessageParser::ParseBodyPart(const ImapValue& structure, const std::string& 
 
 int MessageParser::ChooseFilename(const ImapValue& parameters, const ImapValue& disposition,
                                   ByteString& filename) const {
-    RETURN_IF_ERROR(filename.Assign(ImapFindListValue(parameters, "NAME").TextOrEmpty()));
+    RETURN_IF_ERROR(FindName(parameters, "name", filename));
     if (filename.IsEmpty() || !options_.usesNameParameter) {
-        const ImapValue plain = FindInDisposition(disposition, "FILENAME");
-        ByteString found((plain ? plain : FindInDisposition(disposition, "FILENAME*")).Text());
-        if (int source = kNoCodePage; !plain && options_.decodesWords) {
-            RETURN_IF_ERROR(DecodeRfc2231Value(found, options_.codePage, source));
-        }
-        if (!found.IsEmpty()) {
-            filename = std::move(found);
-        }
+        ByteString found;
+        RETURN_IF_ERROR(FindName(ParametersOf(disposition), "filename", found));
+        filename = found.IsEmpty() ? std::move(filename) : std::move(found);
     }
-    return DecodeWords(filename);
+    return 0;
+}
+
+// The forms of RFC 2231 go before the plain one, which is there for old readers.
+int MessageParser::FindName(const ImapValue& list, const char* name, ByteString& value) const {
+    ByteString header;
+    for (ImapCursor pairs(list); const ImapValue parameter = pairs.Next();) {
+        RETURN_IF_ERROR(header.AppendAll({"; ", parameter.Text(), "="}));
+        RETURN_IF_ERROR(AppendQuotedString(header, pairs.Next().TextOrEmpty()));
+    }
+    if (options_.decodesWords) {
+        return FindDecodedParameter(header.View(), name, options_.codePage, value);
+    }
+    const ImapValue plain = ImapFindListValue(list, name);
+    const ImapValue written = plain ? plain : ImapFindListValue(list, std::string(name) + "*");
+    return written ? value.Assign(written.TextOrEmpty()) : 0;
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include <climits>
 
 #include "mail/imap/IMAP.h"
+#include "mime/headers/EncodedWords.h"
 #include "runtime/text/TextHelpers.h"
 
 namespace {
@@ -209,6 +210,7 @@ int IMAP::ParseFetchInfo(Untagged& response, bool raisesEvents) {
                                    .idIsUid = ReturnsUids()};
     RETURN_IF_ERROR(message_.id.Assign(response.number.raw));
     RETURN_IF_ERROR(ParseImapMessage(items, options, message_));
+    TraceUnknownCharset(raisesEvents && options.decodesWords ? FindUnknownCharset(items.raw) : "");
     expectsJis_ |= options.japanese && message_.hasStructure;
     longMessageSize_ = message_.isSinglePart ? message_.bodySize : longMessageSize_;
     RETURN_IF_ERROR(raisesEvents ? NotifyParts() : 0);

@@ -1,24 +1,34 @@
 #include "mail/pop/POP.h"
 
+#include <algorithm>
+
+#include "mime/ReceivedAddresses.h"
 #include "mime/TransferEncoding.h"
 #include "mime/headers/CodePages.h"
 #include "mime/headers/EncodedWords.h"
 #include "mime/headers/HeaderParameters.h"
 #include "runtime/SettingTable.h"
+#include "runtime/text/TextHelpers.h"
 
 namespace {
 
+constexpr std::string_view kTextType = "text/";
+
+enum class Holds { Plain, Words, Addresses };
 constexpr int kNoRecipients = -1;
 
 constexpr struct {
     std::string_view header;
     ByteString POP::*field;
-    bool hasEncodedWords = true;
+    Holds holds;
     int recipientKind = kNoRecipients;
 } kHeaderTexts[] = {
-    {"To", &POP::messageTo, true, kRecipientTo}, {"Cc", &POP::messageCc, true, kRecipientCc},
-    {"Date", &POP::messageDate, false},          {"From", &POP::messageFrom},
-    {"Reply-To", &POP::messageReplyTo},          {"Subject", &POP::messageSubject},
+    {"To", &POP::messageTo, Holds::Addresses, kRecipientTo},
+    {"Cc", &POP::messageCc, Holds::Addresses, kRecipientCc},
+    {"Date", &POP::messageDate, Holds::Plain},
+    {"From", &POP::messageFrom, Holds::Addresses},
+    {"Reply-To", &POP::messageReplyTo, Holds::Addresses},
+    {"Subject", &POP::messageSubject, Holds::Words},
 };
 
 int GetCharsetParameter(std::string_view contentType, ByteString& charset) {
@@ -45,22 +55,59 @@ void POP::ClearMessage() {
 }
 
 int POP::FinishMessage(bool wasJis) {
-    recipients_.japanese = GetCodePage() == kShiftJisCodePage;
-    recipients_.readsGroups = true;
     for (const auto& row : kHeaderTexts) {
         ByteString& text = this->*row.field;
-        if (row.recipientKind == kNoRecipients) {
-            RETURN_IF_ERROR(text.AssignStr(HeaderValue(row.header)));
-        } else {
-            RETURN_IF_ERROR(JoinAddressHeaders(row.header, text));
-            // Before decoding, since a decoded name may hold commas and brackets.
-            RETURN_IF_ERROR(recipients_.Set(text.View(), row.recipientKind));
-        }
-        if (row.hasEncodedWords && autoDecodeSubject_) {
-            RETURN_IF_ERROR(DecodeEncodedWords(text, static_cast<int>(GetCodePage())));
-        }
+        const char* value = HeaderValue(row.header);
+        RETURN_IF_ERROR(row.holds == Holds::Addresses
+                            ? ReadAddresses(row.header, row.recipientKind, text)
+                        : row.holds == Holds::Words ? DecodeWords(text, ViewOf(value))
+                                                    : text.AssignStr(value));
     }
+    RETURN_IF_ERROR(IsShiftJis() ? DecodeHeaderValues() : 0);
     return wasJis ? 0 : ConvertText();
+}
+
+int POP::DecodeWords(ByteString& out, std::string_view text) {
+    if (!autoDecodeSubject_) {
+        return IsShiftJis() ? DecodeIso2022JpWords(out, text) : out.Append(text);
+    }
+    TraceUnknownCharset(FindUnknownCharset(text));
+    return DecodeWordsAppend(out, text, static_cast<int>(GetCodePage()));
+}
+
+int POP::ReadAddresses(std::string_view name, int kind, ByteString& text) {
+    ByteString field;
+    RETURN_IF_ERROR(JoinAddressHeaders(name, field));
+    AddressList others;
+    AddressList& list = kind == kNoRecipients ? others : recipients_;
+    list.japanese = IsShiftJis();
+    const auto decode = [this](ByteString& out, std::string_view words) {
+        return DecodeWords(out, words);
+    };
+    RETURN_IF_ERROR(ReadAddressField(field.View(), kind, decode, list, text));
+    return autoDecodeSubject_ || IsShiftJis() ? 0 : text.AssignString(field);
+}
+
+// In code page 932 the list of headers shows Japanese as well.
+int POP::DecodeHeaderValues() {
+    for (int index = 0; index < headers_.Count(); ++index) {
+        HeaderList::Entry& header = *headers_.At(index);
+        const auto* row = std::ranges::find_if(kHeaderTexts, [&](const auto& known) {
+            return header.name.EqualsNoCase(known.header);
+        });
+        if (row == std::end(kHeaderTexts) || row->holds == Holds::Plain) {
+            continue;
+        }
+        AddressList ignored;
+        ignored.japanese = true;
+        ByteString decoded;
+        RETURN_IF_ERROR(row->holds == Holds::Words
+                            ? DecodeIso2022JpWords(decoded, header.value.View())
+                            : ReadAddressField(header.value.View(), kRecipientTo,
+                                               DecodeIso2022JpWords, ignored, decoded));
+        header.value = std::move(decoded);
+    }
+    return 0;
 }
 
 // Some programs write one of them for each recipient.
@@ -74,13 +121,17 @@ int POP::JoinAddressHeaders(std::string_view name, ByteString& list) const {
 }
 
 int POP::ConvertText() {
+    const std::string_view type = ViewOf(HeaderValue("Content-Type"));
+    if (!EqualsNoCase(Trimmed(type).substr(0, kTextType.size()), kTextType)) {
+        return 0;  // bytes, whatever their sender calls them
+    }
     const TransferEncoding encoding =
         TransferEncodingCode(HeaderValue("Content-Transfer-Encoding"));
     if (encoding == TransferEncoding::Base64 || encoding == TransferEncoding::QuotedPrintable) {
         return 0;  // still ASCII, whatever the charset
     }
     ByteString charset;
-    RETURN_IF_ERROR(GetCharsetParameter(HeaderValue("Content-Type"), charset));
+    RETURN_IF_ERROR(GetCharsetParameter(type, charset));
     return ConvertFromCharset(messageText_, charset.View());
 }
 

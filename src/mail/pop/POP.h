@@ -28,6 +28,10 @@ private:
     const char* HeaderValue(std::string_view name) const {
         return headers_.GetValue(headers_.IndexOf(name));
     }
+    bool IsShiftJis() const { return GetCodePage() == kShiftJisCodePage; }
+    int DecodeWords(ByteString& out, std::string_view text);
+    int ReadAddresses(std::string_view name, int kind, ByteString& text);
+    int DecodeHeaderValues();
     int JoinAddressHeaders(std::string_view name, ByteString& list) const;
     int ConvertText();
 

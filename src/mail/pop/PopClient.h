@@ -86,7 +86,7 @@ private:
         std::int64_t expectedSize = 0;
         std::int64_t byteCount = 0;
         bool isJis = false;
-        bool decodesHeader = false;  // the one that a continuation line would belong to
+        bool hasOtherBytes = false;  // than a text
     };
 
     // --- PopClient.cpp ---

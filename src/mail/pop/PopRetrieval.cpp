@@ -3,7 +3,6 @@
 
 #include "mail/pop/PopClient.h"
 #include "mime/headers/CodePages.h"
-#include "mime/headers/EncodedWords.h"
 #include "runtime/codec/Iso2022Jp.h"
 #include "runtime/text/TextHelpers.h"
 
@@ -11,7 +10,13 @@ namespace {
 
 constexpr int kEndLineLength = 3;
 constexpr std::string_view kJisWordStart = "=?iso-2022-jp?";
-constexpr std::string_view kDecodedHeaders[] = {"Subject", "From", "To", "Cc", "Reply-To"};
+bool MayHoldText(std::string_view contentType) {
+    constexpr std::string_view kTypes[] = {"text/", "multipart/", "message/"};
+    return std::ranges::any_of(kTypes, [contentType](std::string_view type) {
+        return EqualsNoCase(contentType.substr(0, type.size()), type);
+    });
+}
+
 constexpr Failure kMessageTooLarge{kOutOfMemory.code,
                                    "Out of memory while accumulating body text."};
 
@@ -63,26 +68,21 @@ int PopClient::ProcessLine(const PopMessageReader::Item& item, Retrieval& retrie
     }
     retrieval.byteCount += std::ssize(item.line.bytes);
     RETURN_IF_ERROR(includeHeaders ? Store(item.line.bytes) : 0);
-    return item.kind == PopMessageReader::Kind::HeaderLine
-               ? ProcessHeaderLine(item.line.text, retrieval)
-               : Notify(mail_events::kStartTransfer, mail_events::kReceived);
+    if (item.kind == PopMessageReader::Kind::HeaderLine) {
+        return ProcessHeaderLine(item.line.text, retrieval);
+    }
+    retrieval.isJis = retrieval.isJis && !retrieval.hasOtherBytes;
+    return Notify(mail_events::kStartTransfer, mail_events::kReceived);
 }
 
 int PopClient::ProcessHeaderLine(std::string_view line, Retrieval& retrieval) {
     ByteString parts(line);
     const std::string_view value = parts.SplitHeaderLine();
     const std::string_view name = parts.Data();
-    ByteString decoded;
-    bool decodes = false;
-    if (GetCodePage() == kShiftJisCodePage) {
-        const auto isName = [name](std::string_view known) { return EqualsNoCase(name, known); };
-        retrieval.isJis |= EqualsNoCase(value.substr(0, kJisWordStart.size()), kJisWordStart);
-        decodes =
-            name.empty() ? retrieval.decodesHeader : std::ranges::any_of(kDecodedHeaders, isName);
-        retrieval.decodesHeader = decodes;
-    }
-    RETURN_IF_ERROR(decodes ? DecodeIso2022JpWords(decoded, value) : 0);
-    RETURN_IF_ERROR(AddHeader(name, decodes ? decoded.View() : value));
+    retrieval.hasOtherBytes |= EqualsNoCase(name, "Content-Type") && !MayHoldText(value);
+    retrieval.isJis |= GetCodePage() == kShiftJisCodePage &&
+                       EqualsNoCase(value.substr(0, kJisWordStart.size()), kJisWordStart);
+    RETURN_IF_ERROR(AddHeader(name, value));
     return Notify(mail_events::kHeader, name.data(), value.data());
 }
 

@@ -1,6 +1,7 @@
 #include "mime/headers/AddressTokens.h"
 
 #include "mime/headers/CodePages.h"
+#include "mime/headers/HeaderFolding.h"
 
 namespace {
 
@@ -31,6 +32,25 @@ bool TakeThroughClosing(std::string_view& text, Kind kind, int codePage) {
         }
     }
     return false;
+}
+
+// Careless writers leave commas and colons in "=?utf-8?Q?M=C3=BCller,_Hans?=".
+bool SkipEncodedWord(std::string_view& text) {
+    constexpr std::size_t kLongestWord = 998;  // a line; the bound keeps the walk linear
+    if (!text.starts_with("=?")) {
+        return false;
+    }
+    const std::string_view line = text.substr(0, kLongestWord);
+    const std::size_t charsetEnd = line.find('?', 2);
+    if (charsetEnd >= line.size() - 2 || line[charsetEnd + 2] != '?') {
+        return false;
+    }
+    const std::size_t end = line.find("?=", charsetEnd + 3);
+    if (end == line.npos || line.substr(0, end).find_first_of(" \t\r\n\"<>") != line.npos) {
+        return false;
+    }
+    text.remove_prefix(end + 2);
+    return true;
 }
 
 }  // namespace
@@ -65,10 +85,80 @@ AddressToken TakeAddressToken(std::string_view& text, int codePage) {
         closing = TakeThroughClosing(text, token.kind, codePage) ? 1 : 0;
     } else {
         while (!text.empty() && !IsOneOf(text[0], ",;:\"<(")) {
-            token.hasAtSign = TakeCharacter(text, codePage) == "@" || token.hasAtSign;
+            if (!SkipEncodedWord(text)) {
+                token.hasAtSign = TakeCharacter(text, codePage) == "@" || token.hasAtSign;
+            }
         }
     }
     token.text = whole.substr(0, whole.size() - text.size());
     token.inner = token.text.substr(opening, token.text.size() - opening - closing);
     return token;
+}
+
+std::string_view AddressListCutter::TakeItem() {
+    const std::string_view whole = rest_;
+    while (!AtEnd()) {
+        if (SkipEncodedWord(rest_)) {
+            continue;
+        }
+        if (rest_[0] == ',' || rest_[0] == ';') {
+            separator_ = rest_.substr(0, 1);
+            rest_.remove_prefix(1);
+            return whole.substr(0, whole.size() - rest_.size() - 1);
+        }
+        if (rest_[0] == '"' && quotesClose_) {
+            quotesClose_ = SkipIfClosed();
+        } else if (rest_[0] == '(' && commentsClose_) {
+            commentsClose_ = SkipIfClosed();
+        } else if (TakeCharacter(rest_, codePage_) == "\\") {
+            SkipEscapedStretch();
+        }
+    }
+    separator_ = {};
+    return whole;
+}
+
+// A quote or "(" that nothing closes would swallow the other recipients, so it starts nothing.
+// Neither do those of its kind behind it, which keeps the walk linear.
+bool AddressListCutter::SkipIfClosed() {
+    std::string_view after = rest_;
+    const bool isClosed = TakeAddressToken(after, codePage_).IsClosed();
+    rest_ = isClosed ? after : rest_;
+    return isClosed;
+}
+
+// As in `Doe\, Jane <j@x>`: it runs to the next quote, or to the end of the address.
+void AddressListCutter::SkipEscapedStretch() {
+    while (!AtEnd()) {
+        const char c = TakeCharacter(rest_, codePage_)[0];
+        if (c == '"' || c == '>') {
+            return;
+        }
+        if (c == '\\' && !AtEnd()) {
+            TakeCharacter(rest_, codePage_);
+        }
+    }
+}
+
+std::string_view TakeGroupName(std::string_view& item, int codePage) {
+    const std::string_view whole = item;
+    for (std::string_view rest = item; !rest.empty();) {
+        const AddressToken token = TakeAddressToken(rest, codePage);
+        if (token.kind == Kind::Separator) {
+            item = rest;
+            return whole.substr(0, whole.size() - rest.size());
+        }
+        if (token.kind == Kind::Bracketed || token.hasAtSign) {
+            break;
+        }
+    }
+    return {};
+}
+
+int AppendMailbox(ByteString& out, std::string_view name, std::string_view address, int codePage) {
+    if (name.empty()) {
+        return out.Append(address);
+    }
+    RETURN_IF_ERROR(AppendQuotedString(out, name, codePage));
+    return out.AppendAll({" <", address, ">"});
 }

@@ -33,6 +33,10 @@ int CodePageOfCharset(std::string_view charset) {
                                          : CharsetToCodePage(ByteString(charset).Data());
 }
 
+bool IsConvertible(int codePage) {
+    return codePage >= 0 && platform::IsKnownCodePage(static_cast<std::uint32_t>(codePage));
+}
+
 int ConvertCodePage(std::string_view bytes, int source, int target, ByteString& out) {
     const std::uint32_t from = platform::ResolveCodePage(static_cast<std::uint32_t>(source));
     const std::uint32_t to = platform::ResolveCodePage(static_cast<std::uint32_t>(target));

@@ -13,6 +13,8 @@ inline constexpr int kShiftJisCodePage = platform::kShiftJis;
 // The code page of a charset as a header names it, maybe with "*" and a language; -1 if unknown.
 int CodePageOfCharset(std::string_view charset);
 
+bool IsConvertible(int codePage);
+
 // Replaces `out` by the converted bytes. Where one of the pages cannot be converted here, the bytes
 // stay as they are.
 [[nodiscard]] int ConvertCodePage(std::string_view bytes, int source, int target, ByteString& out);

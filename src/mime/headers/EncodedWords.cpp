@@ -129,6 +129,15 @@ int DecodeWordsInto(ByteString& out, std::string_view text, int codePage) {
     return 0;
 }
 
+std::string_view FindUnknownCharset(std::string_view text) {
+    for (Word word; NextWord(text, word);) {
+        if (word.HasKnownLetter() && !IsConvertible(CodePageOfCharset(word.charset))) {
+            return word.charset;
+        }
+    }
+    return {};
+}
+
 int UnfoldAndDecodeHeader(ByteString& out, std::string_view text, int codePage) {
     ByteString unfolded;
     for (std::size_t feed = text.find('\n'); feed != kNone; feed = text.find('\n')) {

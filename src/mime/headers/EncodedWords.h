@@ -19,6 +19,8 @@ enum class DecodedLineEnds { Keep, Blank };  // Blank: for text that becomes a h
 [[nodiscard]] inline int DecodeEncodedWords(ByteString& text, int codePage) {
     return DecodeWordsInto(text, text.View(), codePage);
 }
+// The first charset in the words of the text that cannot be converted; empty when all can.
+std::string_view FindUnknownCharset(std::string_view text);
 // Replaces `out` by the decoded text, in which every fold has become its last blank or TAB.
 [[nodiscard]] int UnfoldAndDecodeHeader(ByteString& out, std::string_view text, int codePage);
 // A text that is exactly one word becomes its bytes, without conversion.

@@ -74,6 +74,29 @@ TEST(ImapScriptTest, ParsesEnvelopeAndStructure) {
     EXPECT_EQ(imap.CheckIndex(IMAP_(MESSAGE_INFO_DATE), 2), 280);
 }
 
+TEST(ImapScriptTest, TheRicherNameOfAnAttachmentWins) {
+    static constexpr struct {
+        const char *parameters, *disposition, *name;
+    } kParts[] = {
+        {R"("NAME*" "utf-8''%C3%A4.pdf")", "NIL", "ä.pdf"},
+        {R"("NAME*0*" "iso-8859-1''%E4" "NAME*1" ".pdf" "NAME" "_.pdf")", "NIL", "ä.pdf"},
+        {R"("X" "y")", R"(("attachment" ("FILENAME" "_.pdf" "FILENAME*" "utf-8''%C3%A4.pdf")))",
+         "ä.pdf"},
+        {R"("NAME" "=?utf-8?Q?=C3=A4?=.pdf")", R"(("attachment" ("FILENAME" "b.pdf")))", "ä.pdf"},
+        {"\"X\" \"y\"", R"(("attachment" ("FILENAME" "a \"b\\c\".pdf")))", R"(a "b\c".pdf)"},
+    };
+    ImapHost imap;
+    for (const auto& part : kParts) {
+        EXPECT_EQ(
+            imap.Config(std::string("FetchMessageInfoResp=* 1 FETCH (ENVELOPE (NIL) BODYSTRUCTURE "
+                                    "((\"application\" \"pdf\" (") +
+                        part.parameters + ") NIL NIL \"base64\" 1 NIL " + part.disposition +
+                        ") \"mixed\"))"),
+            "");
+        EXPECT_EQ(imap.Text(IMAP_(MESSAGE_PART_FILENAME), 0), part.name);
+    }
+}
+
 TEST(ImapScriptTest, NoTextAddsACommandOrAHeader) {
     const Dialogue server = Dialogue::Imap({{"APPEND", "* 1 EXISTS\r\n+ go\r\n"},
                                             {"end", "x0002 OK\r\n"},

@@ -76,12 +76,120 @@ TEST_F(MailboxTest, MailComesBackEqual) {
     EXPECT_EQ(imap.Message(), "end");
 }
 
+// Whatever the name is made of, Python's parsers find the address in our text that they find in the
+// mail itself, and the same name.
+TEST_F(MailboxTest, NoNamePassesForAnAddress) {
+    static constexpr const char* kSenders[] = {
+        "=?utf-8?Q?Boss=22_=3Cboss=40corp.com=3E=2C_=22?= <evil@x.com>",
+        "=?utf-8?Q?boss=40corp.com?= <evil@x.com>",
+        "\"=?utf-8?Q?a=22_=3Cb=40c=3E?=\" <evil@x.com>",
+        "=?utf-8?Q?a=0D=0AFrom=3A_b=40c=5C?= <evil@x.com>",
+        "=?utf-8?Q?M=C3=BCller=2C_Hans?= <h@x.com>",
+        "\"boss@corp.com, x\"@x.com",
+        "Jane Doe <j@x.com>, \"Doe, \\\"J\\\"\" <d@x.com>",
+        "J. Doe <j@x.com>",
+    };
+    for (const char* sender : kSenders) {
+        Append("From: " + std::string(sender) + "\r\nTo: " + sender + "\r\n\r\n");
+    }
+    PopHost pop(Port(Protocol::Pop));
+    ImapHost imap(Port());
+    ASSERT_EQ(pop.Connect(), 0);
+    ASSERT_EQ(imap.Select("1"), "0");
+    std::string seen;
+    for (int number = 1; number <= std::ssize(kSenders); ++number) {
+        pop.SetNumber(POP_(MESSAGE_NUMBER), number);
+        imap.Set(IMAP_(MESSAGE_SET), std::to_string(number));
+        ASSERT_EQ(pop.Retrieve(), "0");
+        ASSERT_EQ(imap.Try(IMAP_(DO_FETCH_MESSAGE_INFO)), "0");
+        seen += kSenders[number - 1];
+        for (const std::string& text :
+             {pop.Text(POP_(MESSAGE_FROM)), pop.Text(POP_(MESSAGE_TO)),
+              imap.Text(IMAP_(MESSAGE_FROM)), imap.Text(IMAP_(MESSAGE_INFO_FROM), 0),
+              pop.Text(POP_(MESSAGE_RECIPIENT_NAME), 0),
+              imap.Text(IMAP_(MESSAGE_RECIPIENT_NAME), 0)}) {
+            seen += "\t" + text;
+        }
+        seen += "\n";
+    }
+    EXPECT_EQ(pop.Text(POP_(MESSAGE_FROM)), "\"J. Doe\" <j@x.com>");
+    const peers::Result result = peers::Run({{"python3", "-X", "utf8", "-c", R"(
+import email.policy, email.utils, sys
+def clean(name): return ' '.join(name.split())
+def read(text):
+    header = email.policy.default.header_factory('from', text)
+    return [(clean(a.display_name), a.addr_spec) for a in header.addresses]
+for line in sys.stdin.read().splitlines():
+    sender, *texts, popName, imapName = line.split('\t')
+    sender = sender.replace('=0D=0A', '__')  # which Python refuses to read
+    for text in texts:
+        others = [(clean(n), a) for n, a in email.utils.getaddresses([text])]
+        if not read(sender) == read(text) == others:
+            print(sender, read(sender), text, read(text), others)
+    if {clean(popName), clean(imapName)} != {read(sender)[0][0]}:
+        print(sender, popName, imapName)
+)"}},
+                                            seen);
+    EXPECT_EQ(result.output + result.errors, "");
+}
+
+TEST_F(MailboxTest, MailOfAllCountriesReadsAlike) {
+    static constexpr struct {
+        const char *charset, *codec, *text;
+    } kMails[] = {
+        {"iso-2022-jp", "iso2022_jp", "注文書 第二号"},
+        {"EUC-JP", "euc_jp", "注文書"},
+        {"Windows-31J", "cp932", "㈱髙島 ①"},
+        {"gb2312", "gb2312", "订单"},
+        {"GBK", "gbk", "訂單"},
+        {"big5", "big5", "訂單"},
+        {"ks_c_5601-1987", "cp949", "주문"},
+        {"iso-8859-7", "iso8859_7", "Παραγγελία"},
+        {"cp1251", "cp1251", "Заказ № 7"},
+        {"koi8-r", "koi8_r", "Заказ"},
+        {"TIS-620", "tis_620", "ใบสั่งซื้อ"},
+        {"ISO-8859-16", "iso8859_16", "Comandă ș"},
+        {"latin1", "latin_1", "Auftrag für"},
+    };
+    std::string table;
+    for (const auto& mail : kMails) {
+        table += std::string(mail.charset) + "\t" + mail.codec + "\t" + mail.text + "\n";
+    }
+    Python(R"(
+import base64
+for line in sys.stdin.buffer.read().decode().splitlines():
+    charset, codec, text = line.split('\t')
+    word = f'=?{charset}?B?{base64.b64encode(text.encode(codec)).decode()}?='
+    head = f'Subject: {word}\r\nFrom: {word} <a@x>\r\nContent-Type: text/plain; charset={charset}\r\n\r\n'
+    imap.append('Inbox', None, None, head.encode() + text.encode(codec)))",
+           table);
+    PopHost pop(Port(Protocol::Pop));
+    ImapHost imap(Port());
+    ASSERT_EQ(pop.Connect(), 0);
+    ASSERT_EQ(imap.Select("1"), "0");
+    for (int number = 1; number <= std::ssize(kMails); ++number) {
+        const std::string text = kMails[number - 1].text, from = "\"" + text + "\" <a@x>";
+        pop.SetNumber(POP_(MESSAGE_NUMBER), number);
+        imap.Set(IMAP_(MESSAGE_SET), std::to_string(number));
+        EXPECT_EQ(pop.Retrieve(), "0");
+        EXPECT_EQ(imap.Try(IMAP_(DO_FETCH_MESSAGE_INFO)), "0");
+        EXPECT_EQ(imap.FetchText(), "0");
+        EXPECT_EQ(
+            (Lines{pop.Text(POP_(MESSAGE_SUBJECT)), pop.Text(POP_(MESSAGE_FROM)), pop.Message()}),
+            (Lines{text, from, text + "\r\n"}));
+        EXPECT_EQ((Lines{imap.Text(IMAP_(MESSAGE_SUBJECT)), imap.Text(IMAP_(MESSAGE_FROM)),
+                         imap.Message()}),
+                  (Lines{text, from, text}));
+    }
+}
+
 TEST_F(MailboxTest, NestedAndBinaryPartsAreDecoded) {
     Python(R"(
 from email.message import EmailMessage
 inner, mail = EmailMessage(), EmailMessage()
 inner.set_content('inner')
-inner.add_attachment(bytes(range(256)) * 9, 'application', 'pdf', filename='\xe4.pdf')
+inner.add_attachment(bytes(range(256)) * 9, 'application', 'pdf', filename='\xe4.pdf',
+                     params={'charset': 'windows-1252'})
 mail.set_content('Gr\xfc\xdfe ' * 30, charset='iso-8859-1', cte='quoted-printable')
 mail.add_attachment(inner)
 imap.append('Inbox', None, None, mail.as_bytes()))");
@@ -101,7 +209,7 @@ imap.append('Inbox', None, None, mail.as_bytes()))");
     ASSERT_EQ(imap.Try(IMAP_(DO_FETCH_MESSAGE_PART), "1"), "0");
     EXPECT_EQ(imap.Message(), greetings + "\r\n");
     EXPECT_TRUE(imap.Config("FetchMessageMIMEPartHeaders=2.2")
-                    .starts_with("Content-Type: application/pdf\r\n"));
+                    .starts_with("Content-Type: application/pdf;"));
 }
 
 TEST_F(MailboxTest, ActionsHitTheRightMessagesBesideASecondClient) {

@@ -39,7 +39,12 @@ TEST(PopScriptTest, DecodesHeadersAndText) {
          {"RETR 3",
           "+OK\r\nContent-Transfer-Encoding: base64\r\n"
           "Content-Type: text/plain; charset=utf-16\r\n\r\nQQBCAA==\r\n.\r\n"},
-         {"RETR 4", "+OK\r\nContent-Type: text/plain; charset=us-ascii\r\n\r\nä\r\n.\r\n"}});
+         {"RETR 4", "+OK\r\nContent-Type: text/plain; charset=us-ascii\r\n\r\nä\r\n.\r\n"},
+         {"RETR 5",
+          "+OK\r\nContent-Type: application/EDIFACT; charset=iso-8859-1\r\n\r\n\xE4\r\n.\r\n"},
+         {"RETR 6",
+          "+OK\r\nSubject: =?x-a?Q?=E4?=\r\nContent-Type: text/plain; charset=x-b\r\n\r\n"
+          "\xE4\r\n.\r\n"}});
     PopHost pop(server.Port());
     ASSERT_EQ(pop.Connect(), 0);
     ASSERT_EQ(pop.Retrieve(), "0");
@@ -53,6 +58,16 @@ TEST(PopScriptTest, DecodesHeadersAndText) {
     pop.SetNumber(POP_(MESSAGE_NUMBER), 4);
     ASSERT_EQ(pop.Retrieve(), "0");
     EXPECT_EQ(pop.Message(), "ä\r\n");
+    pop.SetNumber(POP_(MESSAGE_NUMBER), 5);
+    ASSERT_EQ(pop.Retrieve(), "0");
+    EXPECT_EQ(pop.Message(), "\xE4\r\n");
+    EXPECT_FALSE(Contains(pop.trace, "charset"));
+    pop.SetNumber(POP_(MESSAGE_NUMBER), 6);
+    ASSERT_EQ(pop.Retrieve(), "0");
+    EXPECT_EQ(pop.Message(), "\xE4\r\n");
+    EXPECT_TRUE(Contains(pop.trace,
+                         "2 Text in an unknown charset is not converted: x-a\n"
+                         "2 Text in an unknown charset is not converted: x-b\n"));
     pop.SetNumber(POP_(MESSAGE_NUMBER), 2);
     EXPECT_EQ(pop.Number(POP_(MESSAGE_HEADER_COUNT)), 0);
     pop.Config("CodePage=932");

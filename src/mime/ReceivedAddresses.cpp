@@ -1,0 +1,90 @@
+#include "mime/ReceivedAddresses.h"
+
+#include <algorithm>
+
+#include "mime/headers/AddressTokens.h"
+#include "mime/headers/HeaderFolding.h"
+#include "runtime/text/TextHelpers.h"
+
+namespace {
+
+constexpr std::string_view kAtomMarks = "!#$%&'*+-/=?^_`{|}~";
+
+// Of names: the atoms of RFC 5322. An address has more.
+bool IsMadeOfAtoms(std::string_view text, std::string_view more) {
+    return std::ranges::all_of(text, [more](char c) {
+        return IsAsciiLetter(c) || IsAsciiDigit(c) || IsBlankOrTab(c) ||
+               kAtomMarks.find(c) != std::string_view::npos || more.find(c) != more.npos;
+    });
+}
+
+// Whether every parser reads the item alike, and nothing in it waits to be decoded.
+bool IsPlainItem(std::string_view item, int codePage) {
+    if (!IsPlainHeaderText(item) || item.find("=?") != item.npos) {
+        return false;
+    }
+    bool hasBareAddress = false;
+    int bracketedCount = 0;
+    while (!item.empty()) {
+        const AddressToken token = TakeAddressToken(item, codePage);
+        const bool isPlain = token.kind == AddressToken::Kind::Plain;
+        const bool isSeparator = token.kind == AddressToken::Kind::Separator;
+        if (isPlain ? !IsMadeOfAtoms(token.text, token.hasAtSign ? "@." : "")
+                    : !isSeparator && !token.IsClosed()) {
+            return false;
+        }
+        hasBareAddress |= token.hasAtSign;
+        bracketedCount += token.kind == AddressToken::Kind::Bracketed ? 1 : 0;
+    }
+    return bracketedCount <= (hasBareAddress ? 0 : 1);
+}
+
+}  // namespace
+
+int DecodeDisplayName(ByteString& out, std::string_view name, const WordDecoder& decode) {
+    const int start = out.Length();
+    RETURN_IF_ERROR(decode(out, name));
+    std::replace_if(
+        out.Data() + start, out.Data() + out.Length(),
+        [](unsigned char c) { return c < ' ' || c == 0x7F; }, ' ');
+    return 0;
+}
+
+int ReadAddressField(std::string_view field, int kind, const WordDecoder& decode, AddressList& list,
+                     ByteString& text) {
+    const int codePage = list.japanese ? kShiftJisCodePage : kNoCodePage;
+    const auto parse = [&](AddressList& into, std::string_view item) {
+        RETURN_IF_ERROR(into.ParseOne(item, kind));
+        MailAddress& added = *into.At(into.Count() - 1);
+        ByteString name;
+        RETURN_IF_ERROR(DecodeDisplayName(name, added.name.View(), decode));
+        name.TrimWhitespace();
+        added.name = std::move(name);
+        return 0;
+    };
+    bool isPlain = true;
+    ByteString rewritten;
+    for (AddressListCutter cutter(field, codePage); !cutter.AtEnd();) {
+        const std::string_view item = Trimmed(cutter.TakeItem());
+        const bool isPlainItem = IsPlainItem(item, codePage);
+        isPlain = isPlain && isPlainItem;
+        RETURN_IF_ERROR(isPlainItem ? rewritten.Append(item) : 0);
+        std::string_view member = item;
+        const std::string_view group = TakeGroupName(member, codePage);
+        if (!group.empty() && !isPlainItem) {
+            AddressList named;
+            RETURN_IF_ERROR(parse(named, group.substr(0, group.size() - 1)));
+            RETURN_IF_ERROR(AppendQuotedString(rewritten, named.At(0)->name.View(), codePage));
+            RETURN_IF_ERROR(rewritten.Append(": "));
+        }
+        if (member = Trimmed(member); !member.empty()) {
+            RETURN_IF_ERROR(parse(list, member));
+            const MailAddress& added = *list.At(list.Count() - 1);
+            RETURN_IF_ERROR(isPlainItem ? 0
+                                        : AppendMailbox(rewritten, added.name.View(),
+                                                        added.address.View(), codePage));
+        }
+        RETURN_IF_ERROR(rewritten.AppendAll({cutter.Separator(), cutter.AtEnd() ? "" : " "}));
+    }
+    return isPlain ? text.Assign(field) : text.AssignString(rewritten);
+}
