@@ -208,8 +208,8 @@ imap.append('Inbox', None, None, mail.as_bytes()))");
     EXPECT_EQ(imap.Text(IMAP_(MESSAGE_PART_FILENAME), 3), "ä.pdf");
     ASSERT_EQ(imap.Try(IMAP_(DO_FETCH_MESSAGE_PART), "1"), "0");
     EXPECT_EQ(imap.Message(), greetings + "\r\n");
-    EXPECT_TRUE(imap.Config("FetchMessageMIMEPartHeaders=2.2")
-                    .starts_with("Content-Type: application/pdf;"));
+    EXPECT_TRUE(Contains(imap.Config("FetchMessageMIMEPartHeaders=2.2"),
+                         "\r\nContent-Type: application/pdf;"));
 }
 
 TEST_F(MailboxTest, ActionsHitTheRightMessagesBesideASecondClient) {
