@@ -24,10 +24,13 @@ int ConfigSetting::Parse(const char* text) {
     }
     name.StripChar(' ');
     rest.remove_prefix(std::min(rest.find_first_not_of(' '), rest.size()));
+    rest = rest.substr(0, rest.find_last_not_of(' ') + 1);
+    if (rest == "\"") {
+        return value.Assign(rest);  // alone it is the value, such as a delimiter
+    }
     if (rest.starts_with('"')) {
         rest.remove_prefix(1);
     }
-    rest = rest.substr(0, rest.find_last_not_of(' ') + 1);
     if (rest.ends_with('"')) {
         rest.remove_suffix(1);
     }

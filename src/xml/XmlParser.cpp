@@ -184,3 +184,11 @@ bool XmlParser::GetOriginalText(bool withTags, std::string_view& text) const {
     text = input_.View().substr(begin, end - begin);
     return true;
 }
+
+std::string XmlParser::OpenPath() const {
+    std::string path;
+    for (int i = 0; i < openElements_.Count(); ++i) {
+        path.append("/").append(openElements_.NameAt(i));
+    }
+    return path;
+}

@@ -14,6 +14,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -75,6 +76,9 @@ public:
     int GetAttributeCount() const;
     const char* GetAttributeName(int index) const;
     const char* GetAttributeValue(int index) const;
+
+    // The names of the open elements, as in /a/b/c. In HTML mode there are none.
+    std::string OpenPath() const;
 
     // The input of the selected element, with or without its tags. False when the text was not
     // kept or the element came from a file.

@@ -32,7 +32,7 @@ public:
     Translator(StandardId standard, int from, int to, unsigned seed)
         : EdiTranslatorCore(standard), random_(seed) {
         SetSink(this);
-        suffix = 0;
+        SetSuffix(0);
         SetInputFormat(from);
         SetOutputFormat(to);
         const char* reply = nullptr;

@@ -17,7 +17,7 @@ TEST(ConfigSettingTest, ParsesRequests) {
         {"Name=", false, "Name", -1, "", ""},
         {" Name = some value ", false, "Name", -1, "", "some value"},
         {"Name= \" quoted \" ", false, "Name", -1, "", " quoted "},
-        {"Name=\"", false, "Name", -1, "", ""},
+        {"Name=\"", false, "Name", -1, "", "\""},  // one quote is the value, not a half of a pair
         {"Name=   ", false, "Name", -1, "", ""},
         {"Name=a=b\"c\"d", false, "Name", -1, "", "a=b\"c\"d"},
         {"Key[3]=x", false, "Key", 3, "3", "x"},

@@ -34,8 +34,10 @@ constexpr PropertyRow kProperties[] = {
         11, "SchemaFormat",
         "Format of the files that LoadSchema reads: 0 found by itself, 1 compiled, 2 XSD, 3 SEF, 4 "
         "records (.py), 5 XML configuration (.config), 6 JSON"),
-    Property<&Core::suffix, &Core::suffix>(
-        12, "Suffix", "What follows each segment of EDI and XML: 0 nothing, 1 CR, 2 LF, 3 CR LF"),
+    Property<&Core::GetSuffix, &Core::SetSuffix>(
+        12, "Suffix",
+        "What follows each segment of EDI and XML: 0 nothing, 1 CR, 2 LF, 3 CR LF. HL7 output has "
+        "none until this is written"),
     Property<&Core::useSchemaId, &Core::useSchemaId>(
         13, "UseSchemaId", "Names elements of XML and JSON by their numbers in the schema"),
 };

@@ -29,11 +29,11 @@ void EdiFormBuilder::Reset() {
 }
 
 int EdiFormBuilder::FailUnknown() const {
-    return standard_.ReportToOwner(kUnknownDocument);
+    return standard_.ReportAtPlace(kUnknownDocument.code, kUnknownDocument.text);
 }
 
 int EdiFormBuilder::FailTooDeep() const {
-    return standard_.ReportToOwner(kTooDeep);
+    return standard_.ReportAtPlace(kTooDeep.code, kTooDeep.text);
 }
 
 void EdiFormBuilder::TakeSegment(EdiSegment& segment) {

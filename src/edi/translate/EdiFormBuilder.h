@@ -14,8 +14,15 @@
 #include "edi/engine/segments/EdiSegment.h"
 #include "edi/engine/standards/EdiStandard.h"
 #include "edi/translate/FormElements.h"
+#include "runtime/text/TextHelpers.h"
 
 class EdiFormStandard;
+
+// What documents call that which has no place inside a segment.
+inline bool IsStructureType(std::string_view type) {
+    return EqualsNoCase(type, "Segment") || EqualsNoCase(type, "Loop") ||
+           EqualsNoCase(type, "TransactionSet");
+}
 
 class EdiFormBuilder {
 public:

@@ -227,6 +227,13 @@ void EdiFormStandard::ReadSyntaxVersion(const EdiSegment& header) {
     }
 }
 
+int EdiFormStandard::ReportAtPlace(int code, std::string_view text) const {
+    std::string message(text);
+    message.append(" Line ").append(std::to_string(line_));
+    const std::string path = PathInDocument();
+    return ReportToOwner(code, message.append(path.empty() ? "" : ", ").append(path).append("."));
+}
+
 // --- What the inner standard answers ---
 
 const ByteString& EdiFormStandard::GetVersion() const {

@@ -7,6 +7,8 @@
 // that standard: an ISA read from XML is an ISA.
 #pragma once
 
+#include <algorithm>
+#include <cstddef>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -67,7 +69,7 @@ public:
     bool AllowsRepetition() const override;
     bool DelimitersFromDocument() const override { return delimitersFromDocument_; }
 
-    void RestartDocument() override = 0;
+    void RestartDocument() override { line_ = 1; }
     int ParseHeader(std::string_view text, EdiSegment& segment, bool& found) override;
     int CheckHeader(EdiSegment& segment) override;
     const SchemaSegment* GetEnvelopeDefinition(std::string_view tag) const override;
@@ -95,6 +97,8 @@ public:
     void ReadSyntaxVersion(const EdiSegment& header);
     // Also makes bytes of the characters that name delimiters.
     [[nodiscard]] int ReadNamedDelimiters(EdiSegment& header);
+    // A failure of the document, with the place that was read last.
+    [[nodiscard]] int ReportAtPlace(int code, std::string_view text) const;
 
 protected:
     // What a document has, whatever its standard.
@@ -124,6 +128,9 @@ protected:
     std::string DescribeDelimiters() const;
     // The segment as documents show it: a copy, where it is a header that names delimiters.
     [[nodiscard]] int ShowHeader(const EdiSegment*& segment, Envelope which);
+    // The names around what is being read.
+    virtual std::string PathInDocument() const = 0;
+    void CountLines(std::string_view read) { line_ += std::ranges::count(read, '\n'); }
     // Takes them from a new document; they hold from its header on.
     [[nodiscard]] int ReadDelimiters(std::string_view text);
 
@@ -131,6 +138,7 @@ private:
     bool CanShow(char delimiter) const;
     EdiDelimiters ShownDelimiters() const;
 
+    std::ptrdiff_t line_ = 1;  // of the input
     EdiSegment shownHeader_;
     EdiDelimiters namedDelimiters_;
     bool delimitersFromDocument_ = false;

@@ -111,7 +111,7 @@ int EdiTranslatorCore::Reset() {
     outputForm_ = Form::Xml;
     overwrite = false;
     useSchemaId = false;
-    suffix = 3;
+    suffix_.reset();
     preserveWhitespace_ = false;
     rules_.Clear();
     ruleIndex_ = -1;
@@ -182,7 +182,8 @@ int EdiTranslatorCore::PrepareTranslation() {
         form.SelectInnerStandard(edi);
     }
     RETURN_IF_ERROR(Replay(writer_.ResetState()));
-    writer_.SetSuffix(suffix);
+    const bool isHl7 = outputForm_ == Form::Edi && edi == StandardId::Hl7;
+    writer_.SetSuffix(suffix_.value_or(isHl7 ? 0 : kUsualSuffix));
     writer_.SetCodePage(GetCodePage());
     writer_.CopySettingsFrom(*this);
     RETURN_IF_ERROR(Replay(writer_.BeginOutput(idOf(outputForm_), edi, FormSettings())));

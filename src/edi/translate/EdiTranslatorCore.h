@@ -9,6 +9,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string_view>
 
 #include "edi/engine/EdiInputEngine.h"
@@ -40,7 +41,9 @@ public:
     [[nodiscard]] int SetOutputFile(const char* path) { return outputFile_.AssignStr(path); }
     bool overwrite = false;
     // What follows every segment of EDI and XML: 0 nothing, 1 CR, 2 LF, any other number CR LF.
-    int suffix = 3;
+    // HL7 output, whose segments end with CR, has one only when it was set.
+    int GetSuffix() const { return suffix_.value_or(kUsualSuffix); }
+    void SetSuffix(int suffix) { suffix_ = suffix; }
     bool useSchemaId = false;
 
     // After a failure the output that was written so far stays; but a file that is the input too
@@ -120,7 +123,9 @@ private:
     int WriteSegment(EdiSegment& segment, bool isTrailer);
     void HandOverSyntaxVersion();
     void HandOverDelimiters();
-    void HandOverSubComponentSeparator(const EdiSegment& header);
+    void HandOverNamedDelimiters(const EdiSegment& header);
+
+    static constexpr int kUsualSuffix = 3;
 
     const StandardId ownStandard_;
     int componentType_ = 0;
@@ -128,6 +133,7 @@ private:
     Form outputForm_ = Form::Xml;
     ByteString outputData_;
     ByteString outputFile_;
+    std::optional<int> suffix_;
 
     EdiDelimiters outputDelimiters_;
     bool delimitersBuilt_ = false;

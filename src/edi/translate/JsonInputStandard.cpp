@@ -14,6 +14,7 @@ JsonInputStandard::JsonInputStandard() : EdiFormStandard(kTable) {
 JsonInputStandard::~JsonInputStandard() = default;
 
 void JsonInputStandard::RestartDocument() {
+    EdiFormStandard::RestartDocument();
     builder_.Reset();
     parser_.Reset();
     parser_.settings.inputFormat = JsonInputFormat::Sequence;
@@ -40,6 +41,7 @@ int JsonInputStandard::ReadDocument(std::string_view block, std::size_t& used, E
     const std::string_view piece =
         block.substr(used, end == std::string_view::npos ? end : end + 1 - used);
     used += piece.size();
+    CountLines(piece);
     skipped_ = false;
     const int code = failure_ != 0 ? 0 : parser_.ParseText(piece);
     if (failure_ != 0) {
@@ -250,6 +252,9 @@ int JsonInputStandard::ReadMember(std::string_view value) {
             elements.MarkSeparate();
         }
     } else if (IsMarkedKey("type")) {
+        if (isPart && IsStructureType(value)) {
+            return builder_.FailUnknown();
+        }
         if (isPart && EqualsNoCase(value, "Composite")) {
             elements.MarkComposite();
         } else if (object.scope == Scope::Segment && EqualsNoCase(value, "Loop")) {

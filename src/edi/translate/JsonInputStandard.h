@@ -75,6 +75,7 @@ private:
         bool isNamedLoop = false;  // by its type, and not only by its array
     };
 
+    std::string PathInDocument() const override { return key_; }
     int OpenContainer(bool isArray);
     int CloseContainer();
     int ReadScalar(std::string_view token);

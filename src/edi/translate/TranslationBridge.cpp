@@ -1,5 +1,7 @@
 // What the parser reports is raised as an event, and then replayed on the writer.
 #include "edi/engine/standards/EdifactStandard.h"
+#include "edi/engine/standards/Hl7Standard.h"
+#include "edi/engine/standards/X12Standard.h"
 #include "edi/schema/SchemaModel.h"
 #include "edi/translate/EdiTranslatorCore.h"
 
@@ -60,21 +62,33 @@ void EdiTranslatorCore::HandOverDelimiters() {
     writer_.Standard().SetDelimiters(delimiters);
 }
 
-// HL7 headers name it as their fourth encoding character.
-void EdiTranslatorCore::HandOverSubComponentSeparator(const EdiSegment& header) {
-    if (fromEdi_ || delimitersChanged_ || writer_.Standard().Id() != StandardId::Hl7 ||
-        header.ElementCount() < 2) {
+// What a header names holds, whatever else the document says.
+void EdiTranslatorCore::HandOverNamedDelimiters(const EdiSegment& header) {
+    EdiStandard& output = writer_.Standard();
+    if (fromEdi_ || delimitersChanged_ || header.ElementCount() < 2) {
         return;
     }
-    EdiDelimiters delimiters = writer_.Standard().Delimiters();
-    const std::string_view encoding = header.GetElement(1).Value();
-    const char separator = encoding.size() > 3 ? encoding[3] : '\0';
-    // A later message may have its bytes in other roles than the first, whose delimiters hold.
-    if (separator == '\0' ||
-        (!delimiters.EndsComponent(separator) && separator != delimiters.releaseCharacter)) {
-        delimiters.subComponentSeparator = separator;
-        writer_.Standard().SetDelimiters(delimiters);
+    EdiDelimiters delimiters = output.Delimiters();
+    if (output.Id() == StandardId::X12 && output.IsTag(Envelope::InterchangeHeader, header.Tag())) {
+        const EdiDelimiters named = static_cast<X12Standard&>(output).NamedBy(header, delimiters);
+        for (const auto delimiter :
+             {&EdiDelimiters::componentSeparator, &EdiDelimiters::repetitionSeparator}) {
+            if (named.*delimiter != '\0') {
+                delimiters.*delimiter = named.*delimiter;
+            }
+        }
+    } else if (output.Id() == StandardId::Hl7) {
+        const EdiDelimiters named = Hl7Standard::NamedBy(header, delimiters);
+        // A later message may have its bytes in other roles than those that the document tells.
+        const char separator = named.subComponentSeparator;
+        if (!parser_.DelimitersKnown()) {
+            delimiters = named;
+        } else if (separator == '\0' || (!delimiters.EndsComponent(separator) &&
+                                         separator != delimiters.releaseCharacter)) {
+            delimiters.subComponentSeparator = separator;
+        }
     }
+    output.SetDelimiters(delimiters);
 }
 
 // --- Envelopes ---
@@ -93,7 +107,7 @@ int EdiTranslatorCore::CheckOpenLevel(EdiWriter::Level innermost) {
 }
 
 int EdiTranslatorCore::CopyHeader(const EdiSegment& header) {
-    HandOverSubComponentSeparator(header);
+    HandOverNamedDelimiters(header);
     RETURN_IF_ERROR(Replay(writer_.CopyElements(header, Rules())));
     return Replay(writer_.NameDelimiters(Isa11IsSeparator()));
 }

@@ -14,6 +14,7 @@ XmlInputStandard::XmlInputStandard() : EdiFormStandard(kTable) {
 XmlInputStandard::~XmlInputStandard() = default;
 
 void XmlInputStandard::RestartDocument() {
+    EdiFormStandard::RestartDocument();
     builder_.Reset();
     parser_.Reset();
     failure_ = 0;
@@ -43,6 +44,7 @@ int XmlInputStandard::ReadDocument(std::string_view block, std::size_t& used, Ed
     // Only an end tag can complete a segment, so at most one is complete after each piece.
     const std::size_t end = block.find('>');
     used = end == std::string_view::npos ? block.size() : end + 1;
+    CountLines(block.substr(0, used));
     if (builder_.Current() == Scope::None) {
         ApplySettings(parser_);
     }
@@ -152,7 +154,11 @@ int XmlInputStandard::OpenPart(std::string_view name) {
     if (source_->GetAttributeCount() == 0) {
         return 0;
     }
-    if (EqualsNoCase(Attribute("type"), "Composite")) {
+    const std::string_view type = Attribute("type");
+    if (IsStructureType(type)) {
+        return builder_.FailUnknown();
+    }
+    if (EqualsNoCase(type, "Composite")) {
         builder_.Elements().MarkComposite();
     }
     if (EqualsNoCase(Attribute("repeat"), "false")) {

@@ -55,6 +55,7 @@ private:
     int OnMeta(std::string_view) override { return SkipOutside(); }
     int SkipOutside();
 
+    std::string PathInDocument() const override { return source_->OpenPath(); }
     int OpenPart(std::string_view name);
     int OpenLevel(Scope scope);
     int OpenMeta();

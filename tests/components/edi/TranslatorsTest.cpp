@@ -55,6 +55,25 @@ TEST(TranslatorsTest, EachBeginsWithItsOwnStandard) {
     }
 }
 
+// Segments of HL7 end with CR already, and receivers would see empty ones between them.
+TEST(TranslatorsTest, Hl7HasASuffixOnlyWhenItIsAskedFor) {
+    const std::string message = "MSH|^~\\&|A||||||ACK|1|P|2.5\rMSA|AA|1\r";
+    ComponentHost translator(EXPORTS_OF(HL7Translator));
+    ASSERT_EQ(translator.Set(ID(INPUT_DATA), message), 0);
+    ASSERT_EQ(translator.Call(ID(DO_TRANSLATE)), 0) << translator.LastError();
+    const std::string xml = translator.Text(ID(OUTPUT_DATA));
+    EXPECT_NE(xml.find(">\r\n<MSA "), std::string::npos) << xml;
+    ASSERT_EQ(translator.SetNumber(ID(INPUT_FORMAT), 0), 0);
+    ASSERT_EQ(translator.SetNumber(ID(OUTPUT_FORMAT), 6), 0);
+    ASSERT_EQ(translator.Set(ID(INPUT_DATA), xml), 0);
+    ASSERT_EQ(translator.Call(ID(DO_TRANSLATE)), 0) << translator.LastError();
+    EXPECT_EQ(translator.Text(ID(OUTPUT_DATA)), message);
+    EXPECT_EQ(translator.Number(ID(SUFFIX)), 3);
+    ASSERT_EQ(translator.SetNumber(ID(SUFFIX), 2), 0);
+    ASSERT_EQ(translator.Call(ID(DO_TRANSLATE)), 0) << translator.LastError();
+    EXPECT_EQ(translator.Text(ID(OUTPUT_DATA)), "MSH|^~\\&|A||||||ACK|1|P|2.5\r\nMSA|AA|1\r\n");
+}
+
 TEST(TranslatorsTest, RaisesTheEventsOfTheDocument) {
     ComponentHost translator(EXPORTS_OF(X12Translator));
     std::string events;

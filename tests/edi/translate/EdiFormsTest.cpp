@@ -311,10 +311,14 @@ TEST(XmlFormTest, ReadsWhatOthersWrite) {
     for (const char* text :
          {"<MSG type='Segment'>hello</MSG>", "<MSG><a>hello <b>big</b></a></MSG>",
           "<MSG><a><b>big</b> hello</a></MSG>", "<x type='Loop'>hello</x>", "hello",
-          "<Meta><a>1</a></Meta>", "<MSG><a><b><c><d>1</d><e>2</e></c></b></a></MSG>"}) {
+          "<Meta><a>1</a></Meta>", "<MSG><N1 type='Segment'><a>1</a></N1></MSG>",
+          "<MSG><a><b><c><d>1</d><e>2</e></c></b></a></MSG>"}) {
         EXPECT_EQ(ReadInside(StandardId::XmlInput, before + text + after).substr(0, 4), "1014")
             << text;
     }
+    EXPECT_EQ(ReadInside(StandardId::XmlInput, before + "<a/>\n<MSG>hello</MSG>" + after),
+              "1014 Invalid input: Document contains incomplete segments. Line 3, "
+              "/Interchange/TransactionSet/TX-a/MSG.");
     EXPECT_EQ(ReadInside(StandardId::XmlInput, before + "<a type='Foo'/>" + after),
               "1099 Invalid type value (Foo), it must be TransactionSet, Loop, or Segment.");
 }
@@ -349,6 +353,7 @@ TEST(JsonFormTest, ReadsWhatOthersWrite) {
     // Data that has no place.
     for (const char* text : {
              R"({"_name":"MSG","a":["a","b"]}])",
+             R"({"_name":"MSG","N1":{"_type":"Segment","a":"1"}}])",
              R"({"a":["a","b"],"_name":"MSG"}])",
              R"({"a":[],"_name":"MSG","b":"x"}])",
              R"({"b":"x","a":[{"_name":"N1"}]}])",

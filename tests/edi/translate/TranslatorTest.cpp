@@ -29,7 +29,7 @@ class Translator : public EdiTranslatorCore, private EventSink {
 public:
     explicit Translator(StandardId standard = StandardId::X12) : EdiTranslatorCore(standard) {
         SetSink(this);
-        suffix = 0;
+        SetSuffix(0);
     }
 
     int Run(std::string_view input) {
@@ -73,7 +73,7 @@ std::string RoundTrip(Translator& there, std::string_view input, int form, std::
     EXPECT_EQ(there.Run(input), 0) << there.LastErrorText();
     between = there.Output();
     Translator back;
-    back.suffix = there.suffix;
+    back.SetSuffix(there.GetSuffix());
     back.Configure("PreserveWhitespace=True");
     back.Configure(("JSONElementPrefix=" + there.Configure("JSONElementPrefix")).c_str());
     EXPECT_EQ(back.CopySchemasFrom(there), 0);
@@ -126,7 +126,7 @@ TEST(TranslatorTest, BringsBackEveryByteOfAllStandards) {
                                  << c.name << (form == kXml ? " XML " : " JSON ") << setting
                                  << (withSchema ? " with schema" : ""));
                     Translator there(c.standard);
-                    there.suffix = c.suffix;
+                    there.SetSuffix(c.suffix);
                     there.Configure(setting);
                     if (c.standard == StandardId::Hl7 || c.standard == StandardId::Vda) {
                         there.Configure("StrictSchemaValidation=Fail");
@@ -262,7 +262,7 @@ TEST(TranslatorTest, NoValueIsLostOrBecomesStructure) {
         there.SetOutputFormat(c.form);
         ASSERT_EQ(there.Run(c.document), 0) << there.LastErrorText();
         Translator back;
-        back.suffix = c.document.ends_with('\n') ? 2 : 0;
+        back.SetSuffix(c.document.ends_with('\n') ? 2 : 0);
         back.SetInputFormat(c.form);
         back.SetOutputFormat(c.format);
         back.Configure(c.setting);
@@ -416,11 +416,30 @@ TEST(TranslatorTest, HeadersNameTheDelimitersInForce) {
         << back.Output();
     EXPECT_NE(back.Output().find("~BEG+A/B!C~"), std::string::npos);
 
+    // Where the document names none, those of its header hold.
+    Translator plain;
+    plain.SetInputFormat(kJson);
+    plain.SetOutputFormat(kX12);
+    const std::string unnamed = Replaced(there.Output(), R"("delimiters":":*. ^~",)", "");
+    ASSERT_EQ(plain.Run(Replaced(unnamed, R"("value":":"})", R"("value":"/"})")), 0);
+    EXPECT_NE(plain.Output().find("*P*/~GS*"), std::string::npos) << plain.Output();
+    EXPECT_NE(plain.Output().find("~BEG*A/B^C~"), std::string::npos);
+
     // Another standard drops them.
     back.SetOutputFormat(kEdifact);
     EXPECT_EQ(back.Configure("ComponentDelimiter"), ":");
     EXPECT_EQ(back.GetInputFormat(), kJson);
     EXPECT_EQ(back.Run(there.Output()), 1099);
+
+    const std::string dollars = "MSH$%~\\#$A$$$$$$ADT%A01$1$P$2.5\rPID$a%b#c|\r";
+    Translator hashed(StandardId::Hl7);
+    hashed.SetOutputFormat(kJson);
+    ASSERT_EQ(hashed.Run(dollars), 0);
+    Translator fromHashed(StandardId::Hl7);
+    fromHashed.SetInputFormat(kJson);
+    fromHashed.SetOutputFormat(kHl7);
+    ASSERT_EQ(fromHashed.Run(Replaced(hashed.Output(), R"(,"delimiters":"%$.\\~\r")", "")), 0);
+    EXPECT_EQ(fromHashed.Output(), dollars);
 
     // A second message with the same bytes in other roles takes over those of the first.
     Translator hl7(StandardId::Hl7);
@@ -519,7 +538,8 @@ TEST(TranslatorTest, TellsWhatIsWrong) {
          "Invalid input: Document contains an open interchange."},
         {kX12, kXml, Replaced(kX12Note, "GE*", "SE*1*1~GE*"), 1010,
          "There is no open transaction set"},
-        {kXml, kX12, "<a><b/></a>", 1014, "Invalid input: Document contains incomplete segments."},
+        {kXml, kX12, "<a><b/></a>", 1014,
+         "Invalid input: Document contains incomplete segments. Line 1, /a."},
     };
     for (const auto& c : kCases) {
         SCOPED_TRACE(c.text);
@@ -715,13 +735,13 @@ TEST(TranslatorTest, ResetComesBackToTheOwnStandard) {
     EXPECT_EQ(translator.GetInputFormat(), kHl7);
     EXPECT_EQ(translator.GetOutputFormat(), kXml);
     EXPECT_NE(translator.Configure("Namespace"), "urn:x");
-    EXPECT_EQ(translator.suffix, 3);
+    EXPECT_EQ(translator.GetSuffix(), 3);
 }
 
 TEST(TranslatorTest, ReadersConvertToXml) {
     const std::string sample = ReadFile(kSamples + "edifact.edi");
     Translator translator(StandardId::Edifact);
-    translator.suffix = 3;
+    translator.SetSuffix(3);
     ASSERT_EQ(translator.Run(sample), 0);
     EdiReader reader;
     ASSERT_EQ(reader.SelectStandard(static_cast<int>(StandardId::Edifact)), 0);

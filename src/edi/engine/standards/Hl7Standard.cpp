@@ -22,6 +22,20 @@ bool Hl7Standard::SegmentHasElements(const EdiSegment& segment) const {
     return segment.ElementCount() > 0;
 }
 
+EdiDelimiters Hl7Standard::NamedBy(const EdiSegment& header, EdiDelimiters delimiters) {
+    const auto valueAt = [&header](int index) {
+        return index < header.ElementCount() ? header.ValueAt(index) : std::string_view();
+    };
+    if (valueAt(0).size() == 1) {
+        delimiters.elementSeparator = valueAt(0).front();
+    }
+    const std::string_view encoding = valueAt(1);
+    for (std::size_t i = 0; i < std::size(kEncodingCharacters) && !encoding.empty(); ++i) {
+        delimiters.*kEncodingCharacters[i] = i < encoding.size() ? encoding[i] : '\0';
+    }
+    return delimiters;
+}
+
 int Hl7Standard::ParseHeader(std::string_view text, EdiSegment& segment, bool& found) {
     const std::string_view tag = text.substr(0, 3);
     const Envelope which = Classify(tag);

@@ -55,11 +55,6 @@ std::string TagAsRead(std::string_view tag) {
     return read;
 }
 
-std::string_view PlainValueAt(const EdiSegment& segment, int index) {
-    std::string_view value;
-    return index < segment.ElementCount() && segment.GetPlainValue(index, value) ? value : "";
-}
-
 // For an interchange that cannot name its separators. Where the host wants none, readers still take
 // the usual one for what it is.
 EdiDelimiters NamedByStandard(const EdiDelimiters& usual, EdiDelimiters delimiters) {
@@ -83,14 +78,6 @@ EdiDelimiters NamedByUnb(const EdiSegment& header, const EdiDelimiters& usual,
     // Before syntax version 4 an asterisk was plain text.
     if (!mayRepeat && delimiters.repetitionSeparator == usual.repetitionSeparator) {
         delimiters.repetitionSeparator = '\0';
-    }
-    return delimiters;
-}
-
-EdiDelimiters NamedByHl7Header(const EdiSegment& header, EdiDelimiters delimiters) {
-    const std::string_view encoding = PlainValueAt(header, 1);
-    for (std::size_t i = 0; i < std::size(kEncodingCharacters) && !encoding.empty(); ++i) {
-        delimiters.*kEncodingCharacters[i] = i < encoding.size() ? encoding[i] : '\0';
     }
     return delimiters;
 }
@@ -260,7 +247,7 @@ int EdiWriter::RenderSegment(const EdiSegment& segment, ByteString& out) {
         }
         namedDelimiters_ = static_cast<X12Standard&>(Standard()).NamedBy(segment, set);
     } else if (layout == SegmentLayout::Hl7Header) {
-        namedDelimiters_ = NamedByHl7Header(segment, set);
+        namedDelimiters_ = Hl7Standard::NamedBy(segment, set);
     } else if (!hasServiceString_ && Standard().IsTag(Envelope::InterchangeHeader, segment.Tag())) {
         const EdiDelimiters& usual = Standard().Table().delimiters;
         namedDelimiters_ = Standard().Id() == StandardId::Edifact ? NamedByUnb(segment, usual, set)
