@@ -119,6 +119,9 @@ private:
     Verdict Receive();
     InputStream& LoggedBody(Arrival& arrival);
     Verdict ResumeTransfer(Arrival& arrival);
+    Verdict TakeMessage(Arrival& arrival, InputStream& body);
+    Verdict HideCause(Refusal refusal, std::uint32_t status);
+    Verdict RefuseReceipt(std::string_view entityHeaders);
     Verdict ProcessPayload(Arrival& arrival, InputStream& body);
     Verdict ProcessPlainPayload(Arrival& arrival, InputStream& body);
     Verdict AnnouncePayload(Arrival& arrival, std::string_view entityHeaders);
@@ -156,6 +159,7 @@ private:
     int ConfigIgnored(const ConfigSetting& request, ByteString& reply);
     int ConfigMdnMessageId(const ConfigSetting& request, ByteString& reply);
     int ConfigProcessingError(const ConfigSetting& request, ByteString& reply);
+    int ConfigRequireSign(const ConfigSetting& request, ByteString& reply);
     int ConfigRequestFile(const ConfigSetting& request, ByteString& reply);
     int ConfigSignerCaCert(const ConfigSetting& request, ByteString& reply);
     int ConfigTimeout(const ConfigSetting& request, ByteString& reply);

@@ -1,5 +1,7 @@
 // ParseRequest, from the headers to the last check.
+#include <chrono>
 #include <new>
+#include <thread>
 
 #include "as2/As2Text.h"
 #include "as2/receiver/Arrival.h"
@@ -7,10 +9,23 @@
 #include "as2/receiver/ReceiptTexts.h"
 #include "as2/receiver/RequestChecks.h"
 #include "as2/receiver/RestartFile.h"
+#include "mime/cms/CmsErrors.h"
 #include "runtime/io/FileHelpers.h"
 #include "runtime/text/TextHelpers.h"
 
 using namespace processing_status;
+using Clock = std::chrono::steady_clock;
+
+namespace {
+
+// How far decrypted bytes were understood still shows in some hundred microseconds, and a patient
+// stranger could measure them.
+void EvenOutSince(Clock::time_point start) {
+    constexpr std::chrono::milliseconds kStep(2);
+    std::this_thread::sleep_until(start + ((Clock::now() - start) / kStep + 1) * kStep);
+}
+
+}  // namespace
 
 int AS2Receiver::ParseRequest() {
     return RunExclusively([&] { return Parse(); });
@@ -40,6 +55,7 @@ int AS2Receiver::Parse() {
     }
 
     request_.status = 0;
+    const Clock::time_point start = Clock::now();
     Verdict verdict;
     try {
         verdict = Receive();
@@ -51,6 +67,9 @@ int AS2Receiver::Parse() {
         request_.status |= verdict->bits;
         WriteLog(LogCategory::Errors, ".err", {"\r\nERROR: ", verdict->text, "\r\n"});
         LogStatus({"\r\nERROR: ", verdict->text, "\r\n"});
+        if (verdict->text == kCannotDecrypt.text) {
+            EvenOutSince(start);
+        }
     }
     return Report(verdict);
 }
@@ -76,8 +95,15 @@ Verdict AS2Receiver::Receive() {
     const std::string_view micName = MdnMicAlgorithmName(options_, request_);
     arrival.decoder.unsignedMicAlgorithm = MicAlgorithmFromName(micName.empty() ? "sha1" : micName);
     arrival.decoder.dropsContent = arrival.firstMic.has_value();
-    arrival.isProtected = options_.requireEncrypt || options_.requireSign ||
+    arrival.isProtected = options_.requireEncrypt ||
+                          PayloadDecoder::NeedsSignature(options_, certificates_) ||
                           PayloadDecoder::IsProtected(headers_.Text());
+    const std::uint32_t status = request_.status;
+    Verdict verdict = TakeMessage(arrival, body);
+    return verdict && arrival.decoder.isExposed ? HideCause(std::move(*verdict), status) : verdict;
+}
+
+Verdict AS2Receiver::TakeMessage(Arrival& arrival, InputStream& body) {
     if (arrival.isProtected) {
         if (Verdict verdict = ProcessPayload(arrival, body)) {
             return MapDecodingFailure(options_, std::move(*verdict));
@@ -88,6 +114,25 @@ Verdict AS2Receiver::Receive() {
     request_.mic = arrival.decoder.mic;
     requestData_.Clear();
     return Accept(arrival);
+}
+
+// The decoder gives one failure for all that is wrong with decrypted bytes, and nothing behind it
+// may say more: the answers would decrypt a captured message. The host alone hears the cause.
+Verdict AS2Receiver::HideCause(Refusal refusal, std::uint32_t status) {
+    if ((refusal.bits & kNotWritten) != 0 || refusal.code == kInterrupted.code) {
+        return refusal;  // not for anything in the message
+    }
+    RaiseEvent(kErrorEvent, refusal.code, refusal.text.c_str());
+    request_.status = status;
+    request_.mic.clear();
+    request_.warning.clear();
+    request_.isReceipt = false;
+    return MapDecodingFailure(options_, {kCannotDecrypt.code, kCannotDecrypt.text});
+}
+
+Verdict AS2Receiver::RefuseReceipt(std::string_view entityHeaders) {
+    request_.isReceipt = IsReceipt(entityHeaders);
+    return request_.isReceipt ? Refusal{kReceiptPosted.code, kReceiptPosted.text} : Verdict();
 }
 
 InputStream& AS2Receiver::LoggedBody(Arrival& arrival) {
@@ -120,7 +165,8 @@ Verdict AS2Receiver::ResumeTransfer(Arrival& arrival) {
 Verdict AS2Receiver::ProcessPayload(Arrival& arrival, InputStream& body) {
     PayloadDecoder& decoder = arrival.decoder;
     decoder.log = IsLogOptionOn(LogCategory::Payload) ? &log : nullptr;
-    const Verdict decoded = decoder.DecodeProtected(headers_.Text(), body);
+    Verdict decoded = decoder.DecodeProtected(headers_.Text(), body);
+    decoded = decoded ? decoded : RefuseReceipt(decoder.entityHeaders);
     arrival.isExchange = IsCertificateExchange(decoder.entityHeaders);
     if (Verdict announced = AnnouncePayload(arrival, decoder.entityHeaders); decoded || announced) {
         return decoded ? decoded : announced;
@@ -137,6 +183,9 @@ Verdict AS2Receiver::ProcessPayload(Arrival& arrival, InputStream& body) {
 }
 
 Verdict AS2Receiver::ProcessPlainPayload(Arrival& arrival, InputStream& body) {
+    if (Verdict verdict = RefuseReceipt(headers_.Text())) {
+        return verdict;
+    }
     arrival.isExchange = IsCertificateExchange(headers_.Text());
     if (!arrival.isExchange) {
         Verdict verdict = AnnouncePayload(arrival, headers_.Text());
@@ -235,11 +284,5 @@ void AS2Receiver::LogSummary(const Arrival& arrival) {
     line("Filename: ", arrival.name.name);
     if (arrival.attachments != nullptr && arrival.attachments->Count() > 0) {
         line("\tWith ", std::to_string(arrival.attachments->Count()) + " attachments.");
-    }
-    const std::string type = HeaderValueOf(arrival.decoder.entityHeaders, "Content-Type");
-    if (LowerCased(type).find("disposition-notification") != std::string::npos) {
-        LogStatus(
-            {"WARNING!!! This looks like an AsyncMDN, please ensure your partner is posting "
-             "to the correct URL."});
     }
 }

@@ -60,7 +60,9 @@ int AS2Receiver::ApplyPartner(ProfileStore& profile) {
     UndoLastPartner();
     // First, so that no failure leaves them off. No profile turns them off again.
     options_.requireEncrypt |= profile.GetFlag(profile::kRequireEncrypt);
-    options_.requireSign |= profile.GetFlag(profile::kRequireSign);
+    if (profile.GetFlag(profile::kRequireSign)) {
+        options_.requireSign = true;
+    }
     if (inSituRequestDir_.IsEmpty()) {
         RETURN_IF_ERROR(TakePartnerCertificates(profile));
     } else {

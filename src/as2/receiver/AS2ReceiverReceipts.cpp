@@ -3,6 +3,7 @@
 #include "as2/receiver/AS2Receiver.h"
 #include "as2/receiver/EntityText.h"
 #include "as2/receiver/ReceiptTexts.h"
+#include "as2/receiver/RequestChecks.h"
 #include "mail/smtp/SMTP.h"
 #include "mime/headers/HeaderFields.h"
 #include "mime/smime/SmimeProcessor.h"
@@ -99,6 +100,9 @@ int AS2Receiver::SetMdnMessageId(std::string_view text) {
 
 int AS2Receiver::BuildMdnEntity(std::string_view headers, std::string_view notification,
                                 std::string_view humanText) {
+    if (request_.isReceipt) {
+        return ReportFailure(kReceiptPosted);
+    }
     if (request_.mdnMessageId.empty()) {
         RETURN_IF_ERROR(SetMdnMessageId("@" + std::string(as2From.View())));
     }

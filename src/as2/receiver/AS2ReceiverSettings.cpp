@@ -1,4 +1,5 @@
 #include "as2/receiver/AS2Receiver.h"
+#include "as2/receiver/payload/PayloadDecoder.h"
 #include "runtime/SettingTable.h"
 
 const SettingTable& AS2Receiver::GetSettingTable() const {
@@ -18,6 +19,10 @@ const SettingTable& AS2Receiver::GetSettingTable() const {
             "Only stored; accept a certificate in SSLServerAuthentication"),
         FunctionSetting<&Self::ConfigAcceptAnyServerCert>("AcceptAnySSLServerCert", "0",
                                                           "The same as AcceptAnyServerCert"),
+        FlagSetting<kOptions, &Options::acceptBareSignatures>(
+            "AcceptBareSignatures", "0",
+            "Also takes signatures without signed attributes: whatever else the partner's key "
+            "signs, as in TLS, can then pass for his message"),
         FieldSetting<kOptions, &Options::as2Version>("AS2Version", "1.2",
                                                      "AS2-Version of receipts"),
         FieldSetting<kRequest, &Record::as2Version>("AS2VersionIncoming", kReadOnly,
@@ -123,8 +128,10 @@ const SettingTable& AS2Receiver::GetSettingTable() const {
                                                      "Refuses what is not encrypted with OAEP"),
         FlagSetting<kOptions, &Options::requirePss>("RequirePSS", "0",
                                                     "Refuses what is not signed with PSS"),
-        FlagSetting<kOptions, &Options::requireSign>("RequireSign", "0",
-                                                     "Refuses what is not multipart/signed"),
+        FunctionSetting<&Self::ConfigRequireSign>(
+            "RequireSign", "0",
+            "1 refuses what is not multipart/signed. Until it is written, a SignerCert refuses "
+            "what that partner has not signed in any form"),
         FieldSetting<kOptions, &Options::subject>(
             "ResponseSubject", "Message Disposition Notification", "The same as SMTPSubject"),
         FieldSetting<kRequest, kSeen, &Protection::signatureAlgorithm>(
@@ -190,6 +197,16 @@ int AS2Receiver::ConfigRequestFile(const ConfigSetting& request, ByteString& rep
         return SetRequestFile(request.value.View());
     }
     return reply.Assign(request_.restartFile.empty() ? options_.requestFile : request_.restartFile);
+}
+
+// Reads as what holds.
+int AS2Receiver::ConfigRequireSign(const ConfigSetting& request, ByteString& reply) {
+    bool isNeeded = PayloadDecoder::NeedsSignature(options_, certificates_);
+    RETURN_IF_ERROR(ConfigFlag(isNeeded, request, reply));
+    if (!request.isQuery) {
+        options_.requireSign = isNeeded;
+    }
+    return 0;
 }
 
 int AS2Receiver::ConfigSignerCaCert(const ConfigSetting& request, ByteString& /*reply*/) {

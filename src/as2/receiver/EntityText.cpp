@@ -62,6 +62,14 @@ bool IsCertificateExchange(std::string_view headers) {
             EqualsNoCase(ParameterOf(headers, "Content-Type", "type"), kCemMediaType));
 }
 
+bool IsReceipt(std::string_view headers) {
+    constexpr std::string_view kReport = "disposition-notification";
+    const std::string type = MediaTypeOf(headers);
+    return type == "message/disposition-notification" ||
+           (type == "multipart/report" &&
+            EqualsNoCase(ParameterOf(headers, "Content-Type", "report-type"), kReport));
+}
+
 bool IsRelatedMultipart(std::string_view headers) {
     return MediaTypeOf(headers) == kRelatedType;
 }

@@ -17,6 +17,8 @@ std::string HeaderValueOf(std::string_view headers, std::string_view field);
 std::string ParameterOf(std::string_view headers, std::string_view field, std::string_view name);
 
 bool IsCertificateExchange(std::string_view headers);
+// What an AS2Sender verifies.
+bool IsReceipt(std::string_view headers);
 // A payload with attachments.
 bool IsRelatedMultipart(std::string_view headers);
 // S/MIME that names no kind, as RFC 8551 allows, or one that we do not know.

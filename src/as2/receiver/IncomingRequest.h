@@ -22,6 +22,7 @@ struct Protection {
 struct IncomingRequest {
     bool wasRead = false;
     bool wasParsed = false;
+    bool isReceipt = false;  // which never gets one (RFC 8098, section 2.1)
 
     // --- From its headers. ---
     std::string as2Version;

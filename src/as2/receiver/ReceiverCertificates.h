@@ -13,6 +13,9 @@ struct ReceiverCertificates {
     // Any other number means the first.
     CertificateSlot& OwnAt(int type) { return own[type > 0 && type < std::ssize(own) ? type : 0]; }
     CertificateSlot& SignerAt(int type) { return signers[type == 1 ? 1 : 0]; }
+    bool NameTheSigner() const {
+        return signers[0].HasCertificate() || signers[1].HasCertificate();
+    }
 
     CertificateSlot own[3]{CertificateSlot(kNeedsKey), CertificateSlot(kNeedsKey),
                            CertificateSlot(kNeedsKey)};

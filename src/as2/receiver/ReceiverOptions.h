@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -23,12 +24,13 @@ struct ReceiverOptions {
     // --- What a request must meet. ---
     std::string requireAs2To;
     bool requireEncrypt = false;
-    bool requireSign = false;
+    std::optional<bool> requireSign;  // not set: if there is a certificate of the partner
     bool requireOaep = false;
     bool requirePss = false;
     std::string requiredSignatureAlgorithms;
     std::vector<std::string> signerCaCerts;
     bool acceptAnyHashAlgorithm = false;
+    bool acceptBareSignatures = false;
     bool normalizeMic = false;
     int errorProcessingFlags = 0;
 

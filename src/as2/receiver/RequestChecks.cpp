@@ -132,7 +132,7 @@ Verdict CheckPartnerAndSecurity(const ReceiverOptions& options, const Protection
                            std::string(as2From) + ".",
                        kNotAuthenticated};
     }
-    if (options.requireSign && protection.signatureType.empty()) {
+    if (options.requireSign.value_or(false) && protection.signatureType.empty()) {
         return TooLittleSecurity(kSignatureExpected.text);
     }
     if (options.requireEncrypt && protection.encryptionType.empty()) {

@@ -10,6 +10,10 @@
 #include "as2/receiver/payload/PayloadNames.h"
 
 inline constexpr int kIncomingFileFailed = 304;
+inline constexpr Failure kReceiptPosted{
+    735,
+    "WARNING!!! This looks like an AsyncMDN, please ensure your partner is posting to the correct "
+    "URL."};
 
 // Whether we can give the receipt that is asked for.
 [[nodiscard]] Verdict CheckReceiptOptions(const ReceiverOptions& options, IncomingRequest& request);

@@ -47,6 +47,10 @@ const SettingTable& AS2Sender::GetSettingTable() const {
     static constexpr SettingRow kRows[] = {
         FlagSetting<kOptions, &Options::acceptAnyHashAlgorithm>(
             "AcceptAnyHashAlgorithm", "0", "A receipt's micalg need not name its signer's digest"),
+        FlagSetting<kOptions, &Options::acceptBareSignatures>(
+            "AcceptBareSignatures", "0",
+            "Also takes receipts whose signature has no signed attributes: whatever else the "
+            "partner's key signs, as in TLS, can then pass for one"),
         FlagSetting<kOptions, &Options::allowMdnWarnings>(
             "AllowMDNWarnings", "0", "A receipt that says \"processed\" with a warning passes"),
         FlagSetting<kOptions, &Options::applyBase64>(

@@ -99,6 +99,7 @@ int ReceiptCheck::VerifySignature(const CertificateList& candidates, bool accept
     chain.SetProtectionChecks(true, false, true);
     chain.normalizeMic = options_.normalizeMic;
     chain.acceptAnyHashAlgorithm = options_.acceptAnyHashAlgorithm;
+    chain.requireSignedAttributes = !options_.acceptBareSignatures;
     chain.contentSink = &report;
     RETURN_IF_ERROR(
         chain.requiredSignatureAlgorithms.AssignString(options_.requiredSignatureAlgorithms));

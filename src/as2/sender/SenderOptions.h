@@ -39,6 +39,7 @@ struct SenderOptions {
     bool allowMdnWarnings = false;
     bool normalizeMic = false;
     bool acceptAnyHashAlgorithm = false;
+    bool acceptBareSignatures = false;
     ByteString requiredSignatureAlgorithms;
     int receiptSignerCertType = 0;
 

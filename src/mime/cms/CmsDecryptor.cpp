@@ -137,13 +137,18 @@ int CmsDecryptor::DecryptKey(const KeyTransRecipientInfo& recipient, const KeyPt
     RsaKey rsa;
     RETURN_IF_ERROR(rsa.SetKey(privateKey->rsa));
     const int length = algorithm_->keyBits / 8;
+    const std::string_view encrypted = recipient.encryptedKey.View();
     if (!isOaep_ && options_.useRandomFilling) {
         RETURN_IF_ERROR(RandomBytes(length, key));
-        keyWasGood_ =
-            rsa.DecryptOr(recipient.encryptedKey.View(), {key.Bytes(), key.View().size()});
+        keyWasGood_ = rsa.DecryptOr(encrypted, {key.Bytes(), key.View().size()});
         return 0;
     }
     const OaepParameters oaep = recipient.GetOaepParameters();
-    RETURN_IF_ERROR(rsa.Decrypt(recipient.encryptedKey.View(), key, isOaep_ ? &oaep : nullptr));
-    return key.Length() == length ? 0 : kCipherKeySize;
+    const int code = rsa.Decrypt(encrypted, key, isOaep_ ? &oaep : nullptr);
+    if (code == 0 && key.Length() == length) {
+        return 0;
+    }
+    keyWasGood_ = 0;
+    return options_.useRandomFilling ? RandomBytes(length, key)
+                                     : (code != 0 ? code : kCipherKeySize);
 }

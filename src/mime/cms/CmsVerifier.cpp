@@ -35,6 +35,9 @@ constexpr Failure kNotOneDigestValue{kCmsNotVerified,
                                      "Could not find Message Digest in authenticatedAttributes."};
 constexpr Failure kNoDigestAttribute{kCmsNotVerified,
                                      "Unable to find message digest in signature."};
+constexpr Failure kNoAttributes{kCmsNotVerified, "The message signature has no signed attributes."};
+constexpr Failure kNotAMessage{kCmsNotVerified,
+                               "The message signature was made for another type of content."};
 constexpr std::string_view kExpectedSerial = " The expected certificate's serial number is: ";
 
 bool IsKnownSignatureAlgorithm(std::string_view oid) {
@@ -163,6 +166,7 @@ int CmsVerifier::CmsVerifySignerInfo(const CmsSignerInfo& signer, const ContentD
     Log(1, {"Matched SerialNumber: ", HexText(signer.serialDer)});
 
     RETURN_IF_ERROR(TakeContentDigest(digests, result));
+    RETURN_IF_ERROR(options_.requireSignedAttributes ? CheckContentType(signer) : 0);
     RETURN_IF_ERROR(signer.signedAttributesDer.IsEmpty() ? 0 : CheckAttributes(signer, result));
     RETURN_IF_ERROR(CheckSignature(signer, pss.saltLength, candidates, result));
     result.signerCertChain = CertificatesBehind(*result.certificate, signatureCertificates_);
@@ -263,6 +267,19 @@ int CmsVerifier::TakeContentDigest(const ContentDigests& digests, VerifiedSignat
     }
     Log(2, {"Computed hash: ", HexText(digest)});
     return result.contentDigest.Assign(digest);
+}
+
+int CmsVerifier::CheckContentType(const CmsSignerInfo& signer) {
+    if (signer.signedAttributesDer.IsEmpty()) {
+        return ReportFailure(kNoAttributes);
+    }
+    const auto type = std::ranges::find_if(
+        signer.signedAttributes,
+        [](const CmsAttribute& attribute) { return attribute.type.Equals(Oid::kContentType); });
+    const bool isMessage = type != signer.signedAttributes.end() && type->values.Count() == 1 &&
+                           type->values.ViewAt(0) == Oid::kData &&
+                           signedData_.contentType.Equals(Oid::kData);
+    return isMessage ? 0 : ReportFailure(kNotAMessage);
 }
 
 int CmsVerifier::CheckAttributes(const CmsSignerInfo& signer, VerifiedSignature& result) {

@@ -15,6 +15,9 @@ struct VerifyOptions {
     // certificates verify.
     const CertificateList* signerCerts = nullptr;
     bool requirePss = false;
+    // Without them a signature that the key has made elsewhere, as in a TLS handshake, would also
+    // sign the bytes that were signed there.
+    bool requireSignedAttributes = false;
     SmimeDecodeEvents* events = nullptr;
     LogSink* log = nullptr;
 };
@@ -55,6 +58,7 @@ private:
     void Notify(const CmsSignerInfo& signer, const Certificates& found, bool lowerCaseKeyId) const;
     int TakeContentDigest(const ContentDigests& digests, VerifiedSignature& result);
     int CheckAttributes(const CmsSignerInfo& signer, VerifiedSignature& result);
+    int CheckContentType(const CmsSignerInfo& signer);
     int CheckSignature(const CmsSignerInfo& signer, int saltLength, const Certificates& candidates,
                        VerifiedSignature& result);
     void Log(int level, std::initializer_list<std::string_view> text) const;

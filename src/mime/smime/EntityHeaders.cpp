@@ -1,6 +1,9 @@
 #include "mime/smime/EntityHeaders.h"
 
+#include <algorithm>
+
 #include "mime/headers/HeaderFields.h"
+#include "mime/headers/HeaderFolding.h"
 #include "mime/headers/HeaderParameters.h"
 #include "runtime/text/TextHelpers.h"
 
@@ -112,9 +115,19 @@ int PeekHeaders(FilterInputStream& stream, HeaderBlock& block) {
     return 0;
 }
 
-int SkipPartHeaders(FilterInputStream& stream) {
-    HeaderBlock block;
+int PeekPartHeaders(FilterInputStream& stream, HeaderBlock& block) {
     RETURN_IF_ERROR(PeekToEmptyLine(stream, block));
-    stream.Consume(block.lines.empty() || IsHeaderBlock(block.lines) ? block.length : 0);
+    block = block.lines.empty() || IsHeaderBlock(block.lines) ? block : HeaderBlock{};
     return 0;
+}
+
+bool AreSoundHeaders(std::string_view lines) {
+    const bool haveCr = lines.ends_with("\r\n");
+    bool areSound = IsPlainHeaderText(lines);
+    while (areSound && !lines.empty()) {
+        const std::string_view line = lines.substr(0, lines.find('\n'));
+        areSound = line.find('\r') == (haveCr ? line.size() - 1 : std::string_view::npos);
+        lines.remove_prefix(std::min(line.size() + 1, lines.size()));
+    }
+    return areSound;
 }

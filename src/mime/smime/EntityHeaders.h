@@ -27,5 +27,7 @@ struct HeaderBlock {
 HeaderBlock SplitHeaders(std::string_view entity);
 // The same for what the stream gives next; nothing is consumed.
 [[nodiscard]] int PeekHeaders(FilterInputStream& stream, HeaderBlock& block);
-// Passes over the headers of a part that is no content, whatever their names.
-[[nodiscard]] int SkipPartHeaders(FilterInputStream& stream);
+// The headers of a part that is no content, whatever their names.
+[[nodiscard]] int PeekPartHeaders(FilterInputStream& stream, HeaderBlock& block);
+// Whether the lines are printable and all end alike.
+bool AreSoundHeaders(std::string_view lines);

@@ -25,8 +25,12 @@ struct SmimeDecodeChain::Layers {
     // Handlers see an empty result until the message has passed.
     SmimeDecodeResult result;
     ByteString output;
+    bool isHandedOut = false;
 
     FilterInputStream& Top() { return *stages.back(); }
+    // While nothing but an encryption protects what is read, every byte may be a stranger's.
+    bool IsExposed() const { return decryption && !verification; }
+    bool IsVerified() const { return verification && verification->Verified(); }
     // For the next layer to read.
     FilterInputStream& Body() {
         Top().Consume(std::exchange(headerLength, 0));
@@ -103,12 +107,8 @@ int SmimeDecodeChain::Process(std::string_view headers, InputStream& body) {
         output_ = std::move(layers->output);
         return 0;
     }
-    // How far the layers above have read depends on the decrypted bytes. Were a flaw of the
-    // envelope reported only when they came upon it, a stranger could tell a random key from a
-    // wrong one.
-    if (layers->decryption && code != kContentNotWritten.code) {
-        const int own = ReportResultOf(*this, *layers->decryption, layers->decryption->Drain());
-        code = own != 0 ? own : code;
+    if (layers->decryption && !layers->IsVerified() && code != kContentNotWritten.code) {
+        code = HideCause(*layers, code);
     }
     result_ = {};  // a handler may have had another message read
     output_.Clear();
@@ -117,6 +117,29 @@ int SmimeDecodeChain::Process(std::string_view headers, InputStream& body) {
     }
     SetLastErrorCode(code);
     return code;
+}
+
+// Whoever learns why decrypted bytes were refused can have a captured message decrypted, block by
+// block. So all such failures are one, and only the owner hears the cause.
+int SmimeDecodeChain::HideCause(Layers& layers, int code) {
+    const std::string cause = LastErrorText();
+    // How far the layers above have read depends on the decrypted bytes. Neither the time may tell
+    // it, nor which flaws of the envelope were come upon, which everybody can see.
+    RETURN_IF_ERROR(HandOutRest(layers));
+    if (events != nullptr && cause != kCannotDecrypt.text) {
+        events->OnDecodeError(code, cause.c_str());
+    }
+    return ReportFailure(kCannotDecrypt);
+}
+
+int SmimeDecodeChain::HandOutRest(Layers& layers) {
+    if (contentSink != nullptr && !layers.isHandedOut) {
+        (void)contentSink->OnHeaders("");
+    }
+    MicHashStream rest;
+    ByteString dropped;
+    RETURN_IF_ERROR(rest.Init(&*layers.decryption, "", MicAlgorithm::Sha256, false));
+    return HandOut(rest, dropped);
 }
 
 int SmimeDecodeChain::Decode(Layers& layers) {
@@ -168,7 +191,9 @@ int SmimeDecodeChain::OpenDecompression(Layers& layers) {
     LogText(log, 1, {"Beginning decompression"});
     RETURN_IF_ERROR(layers.HidePadding());
     auto& stage = layers.verification ? layers.innerDecompression : layers.outerDecompression;
-    layers.stages.push_back(&stage.emplace(layers.Body()));
+    layers.stages.push_back(
+        &stage.emplace(layers.Body(), layers.IsExposed() ? BerInputStream::Foreign::Fails
+                                                         : BerInputStream::Foreign::IsDropped));
     if (std::exchange(layers.result.decompressed, true)) {
         stage->LimitBy(layers.message);
     }
@@ -184,10 +209,12 @@ int SmimeDecodeChain::OpenVerification(Layers& layers) {
         RETURN_IF_ERROR(EnterEntity(layers));  // they may lead the body
     }
     RETURN_IF_ERROR(layers.HidePadding());
-    const SmimeVerifyStream::Options options{{&signerCerts, requirePss, events, log},
-                                             acceptAnyHashAlgorithm,
-                                             normalizeMic,
-                                             signerInfoOnly};
+    const SmimeVerifyStream::Options options{
+        {&signerCerts, requirePss, requireSignedAttributes, events, log},
+        acceptAnyHashAlgorithm,
+        normalizeMic,
+        signerInfoOnly,
+        layers.IsExposed()};
     layers.stages.push_back(&layers.verification.emplace(layers.Body(), layers.type, options));
     layers.micalg = std::move(layers.type.micalg);
     layers.result.signedHeaders = std::move(layers.headers);
@@ -200,6 +227,9 @@ int SmimeDecodeChain::OpenVerification(Layers& layers) {
 int SmimeDecodeChain::EnterEntity(Layers& layers) {
     HeaderBlock block;
     RETURN_IF_ERROR(ReportResultOf(*this, layers.Top(), PeekHeaders(layers.Top(), block)));
+    if (layers.IsExposed() && !AreSoundHeaders(block.lines)) {
+        return ReportFailure(kMessageMalformed);
+    }
     layers.headerLength = block.length;
     RETURN_IF_ERROR(layers.headers.Assign(block.lines));
     return layers.type.Parse(layers.headers.View());
@@ -207,6 +237,7 @@ int SmimeDecodeChain::EnterEntity(Layers& layers) {
 
 int SmimeDecodeChain::ReadContent(Layers& layers) {
     SmimeDecodeResult& result = layers.result;
+    layers.isHandedOut = true;
     if (contentSink != nullptr && contentSink->OnHeaders(layers.headers.View()) != 0) {
         return ReportFailure(kContentNotWritten);
     }

@@ -35,6 +35,7 @@ struct SmimeDecodeSettings {
     bool requireSignature = false;
     bool requireOaep = false;
     bool requirePss = false;
+    bool requireSignedAttributes = false;  // with the type of a message in them
     // Names between commas. With any, a signature without micalg is refused.
     ByteString requiredSignatureAlgorithms;
 
@@ -92,7 +93,9 @@ public:
     void ResetFlags() { static_cast<SmimeDecodeSettings&>(*this) = {}; }
     void SetProtectionChecks(bool detect, bool needsEncryption, bool needsSignature);
 
-    // Reads the body to its end. 447 when it is cut off; for the rest see CmsErrors.h.
+    // Reads the body to its end. 447 when it is cut off; for the rest see CmsErrors.h. Whatever
+    // fails inside an encryption before a signature has been verified gives the one failure
+    // kCannotDecrypt, and its cause as OnDecodeError.
     [[nodiscard]] int Process(std::string_view headers, InputStream& body);
 
     // Both are empty after a failure.
@@ -111,6 +114,8 @@ private:
     struct Layers;
 
     int Decode(Layers& layers);
+    int HideCause(Layers& layers, int code);
+    int HandOutRest(Layers& layers);
     int OpenDecryption(Layers& layers);
     int OpenDecompression(Layers& layers);
     int OpenVerification(Layers& layers);

@@ -53,9 +53,9 @@ def signature(entity, signer, digest, pss, more=()):
     return cms([*arguments, *more], bytes(entity))
 
 
-def sign(entity, signer, digest, pss=False, folded=False):
+def sign(entity, signer, digest, pss=False, folded=False, more=()):
     part = leaf('application/pkcs7-signature; name="smime.p7s"',
-                signature(entity, signer, digest, pss), "base64")
+                signature(entity, signer, digest, pss, more), "base64")
     kind = f'multipart/signed; protocol="application/pkcs7-signature"; micalg={DIGESTS[digest]}'
     return multipart(kind, [entity, part], folded)
 

@@ -41,7 +41,8 @@ def make(options):
         if step.startswith("sign"):
             expected = layers.mic(bytes(entity), digest)
         if step == "sign":
-            entity = layers.sign(entity, signer, digest, "pss" in options, "folded" in options)
+            entity = layers.sign(entity, signer, digest, "pss" in options, "folded" in options,
+                                 options.get("cms", "").split())
         elif step == "sign-inside":
             entity = layers.sign_inside(entity, signer, digest, "pss" in options, outer)
         elif step == "compress":

@@ -38,14 +38,18 @@ inline std::string PlainRequest(const std::string& body, const std::string& head
 
 class ReceiverHost : public ComponentHost {
 public:
-    // No partner's name gives no signer certificate.
-    explicit ReceiverHost(const std::string& partnerName = "partner")
+    // No partner's name gives no signer certificate. With one, unsigned messages need a word of the
+    // host.
+    explicit ReceiverHost(const std::string& partnerName = "partner", bool takesUnsigned = true)
         : ComponentHost(EXPORTS_OF(AS2Receiver)) {
         EXPECT_EQ(Select(RECEIVER(CERT_STORE), "us.pem"), 0);
         if (!partnerName.empty()) {
             EXPECT_EQ(Select(RECEIVER(SIGNER_CERT_STORE), partnerName + ".crt"), 0);
         }
         Set(RECEIVER(INCOMING_DIRECTORY), folder.At("in"));
+        if (takesUnsigned) {
+            Config("RequireSign=False");
+        }
     }
 
     // The store, its password, its type and the subject follow each other in every slot.

@@ -9,6 +9,7 @@ constexpr char kAuthentication[] = "processed/Error: authentication-failed";
 constexpr char kDecryption[] = "processed/Error: decryption-failed";
 constexpr char kIntegrity[] = "processed/Error: integrity-check-failed";
 constexpr char kSecurity[] = "processed/Error: insufficient-message-security";
+constexpr char kCannotDecrypt[] = "Unable to decrypt message.";
 constexpr char kUnexpected[] = "processed/Error: unexpected-processing-error";
 
 void ExpectNothingKept(ReceiverHost& receiver) {
@@ -34,12 +35,26 @@ TEST(RefusalsTest, EachHasItsCodeAndItsReceipt) {
          0x08,
          kAuthentication,
          "Unable to authenticate signature: The message signature could not be verified."},
-        {{"layers=sign,encrypt", "signer=twin"},
-         {"AcceptAnySignerCert=1"},
-         732,
-         0x08,
-         kAuthentication},
-        {{"layers=sign,tamper,encrypt"}, {}, 732, 0x08, kAuthentication},
+        {{"layers=sign", "signer=twin"}, {"AcceptAnySignerCert=1"}, 732, 0x08, kAuthentication},
+        {{"layers=sign,tamper"}, {}, 732, 0x08, kAuthentication},
+        // Inside an encryption all is one, until a signature has passed.
+        {{"layers=sign,encrypt", "signer=twin"}, {}, 712, 0x01, kDecryption, kCannotDecrypt},
+        {{"layers=sign,tamper,encrypt"}, {}, 712, 0x01, kDecryption, kCannotDecrypt},
+        {{"layers=encrypt"}, {"RequireSign=1"}, 712, 0x01, kDecryption, kCannotDecrypt},
+        {{"layers=encrypt", "name="},
+         {"InvalidFilenameMDNAction=2"},
+         712,
+         0x01,
+         kDecryption,
+         kCannotDecrypt},
+        {{"layers=encrypt", "type=multipart/related; boundary=never"},
+         {},
+         712,
+         0x01,
+         kDecryption,
+         kCannotDecrypt},
+        {{"layers=encrypt", "name=\xC3\xA4"}, {}, 712, 0x01, kDecryption, kCannotDecrypt},
+        {{"layers=sign,encrypt", "to=other"}, {"RequireAS2To=us"}, 773, 0x08, kAuthentication},
         {{"layers=sign,tamper"}, {"ErrorProcessingFlags=8"}, 196, 0x88, kAuthentication},
         {{"layers=sign"}, {}, 731, 0x80, kUnexpected, "SignerCert was not specified.", 0, ""},
         {{"layers=sign-inside", "pss"}, {"RequirePSS=1"}, 731, 0x80, kUnexpected, "", 0, ""},
@@ -64,7 +79,7 @@ TEST(RefusalsTest, EachHasItsCodeAndItsReceipt) {
          0x08,
          kAuthentication,
          "Post to unkown trading partner other. Post was from partner."},
-        {{"layers=encrypt"}, {"RequireSign=1"}, 773, 0x80, kUnexpected, "A signature was expected"},
+        {{"layers="}, {"RequireSign=1"}, 773, 0x80, kUnexpected, "A signature was expected"},
         {{"layers=sign-inside"},
          {"RequireSign=1"},
          773,
@@ -137,6 +152,9 @@ TEST(RefusalsTest, EachHasItsCodeAndItsReceipt) {
         EXPECT_PRED2(Has, receiver.LastError(), c.text);
         EXPECT_EQ(receiver.Status(), c.status);
         EXPECT_EQ(receiver.Disposition(), c.disposition);
+        if (c.text == kCannotDecrypt) {
+            EXPECT_EQ(receiver.ReceiptField("Received-Content-MIC"), "");
+        }
         ExpectNothingKept(receiver);
     }
 }

@@ -344,7 +344,7 @@ TEST(SmimeForgeryTest, NoResultTellsWhetherAnRsaBlockWasWellPadded) {
         for (const ByteString& block : blocks) {
             ASSERT_EQ(envelope.recipientInfos[0].encryptedKey.AssignString(block), 0);
             Entity message = envelope.Message();
-            EXPECT_EQ(strict.Verdict(message), kNotSigned);
+            EXPECT_EQ(strict.Verdict(message), kNotDecrypted);
             if (&block != &blocks[2]) {
                 EXPECT_EQ(lenient.Verdict(message), kNotDecrypted);
                 EXPECT_HOLDS(plain.Verdict(message),
@@ -354,6 +354,44 @@ TEST(SmimeForgeryTest, NoResultTellsWhetherAnRsaBlockWasWellPadded) {
             message.body.pop_back();
             EXPECT_EQ(strict.Read(message), 447);
         }
+    }
+}
+
+// With more base64 behind the signature.
+std::string Signed(const std::string& filler) {
+    const std::string text = OpenSsl("base64", Sign(kOrderEntity));
+    return Entity::Multipart("sha-256", kOrderEntity, text + filler + "\n").Whole();
+}
+
+// Garbage that is passed over in one of them, and refused in another, gives its bytes away.
+TEST(SmimeForgeryTest, WhatSurroundsASignatureInsideAnEncryptionIsText) {
+    const Entity sound = Sender().Protect({.sign = true});
+    const std::string whole = sound.Whole();
+    const auto with = [&](std::string_view behind, const std::string& inserted) {
+        const std::size_t at = whole.rfind(behind) + behind.size();
+        return std::string(whole).insert(at, inserted);
+    };
+    const struct {
+        std::string message;
+        std::string verdict = kNotDecrypted;
+    } cases[] = {
+        {whole, "0"},
+        {with("", "\r\nan epilogue\1\xFF"), "0"},
+        {with("micalg=sha-256", "; a=b"), "0"},
+        {with("micalg=sha-256", "; a=\xE4")},
+        {with("micalg=sha-256", "; a=\1")},
+        {with("micalg=sha-256", "; a=\n b")},
+        {sound.headers + "a preamble\r\n" + sound.body, "0"},
+        {sound.headers + "a pre\xC4mble\r\n" + sound.body},
+        {with("Content-Type: application/pkcs7-signature", "; a=\xE4")},
+        {Signed(std::string(6000, 'A')), "0"},
+        {Signed(std::string(6000, 'A') + "\xE4")},
+    };
+    for (const auto& [message, verdict] : cases) {
+        SCOPED_TRACE(testing::PrintToString(message));
+        Receiver receiver({"alice"});
+        EXPECT_EQ(receiver.Verdict(Entity::Split(message)), "0");
+        EXPECT_EQ(receiver.Verdict(Envelope("-aes128", message).Message()), verdict);
     }
 }
 
@@ -428,7 +466,7 @@ TEST(SmimeForgeryTest, FlawsOfAnEnvelopeHaveTheirTexts) {
         {[](Envelope& e) {
              e.recipientInfos[0].keyEncryptionAlgorithm.oid = ByteString(Oid::kRsaesOaep);
          },
-         "192 Unable to decrypt message.1114"},
+         kNotDecrypted.c_str()},
         {[](Envelope& e) { e.encryptedContent.Chop(); }, kNotDecrypted.c_str()},
     };
     for (const auto& c : kCases) {

@@ -27,11 +27,13 @@ bool PayloadDecoder::IsProtected(std::string_view headers) {
 }
 
 Verdict PayloadDecoder::DecodeProtected(std::string_view headers, InputStream& body) {
-    chain_.SetProtectionChecks(true, options_.requireEncrypt, options_.requireSign);
+    chain_.autoDetect = true;
+    chain_.requireEncryption = options_.requireEncrypt;
     chain_.decrypt = IsUnknownSmime(headers);  // else it would be stored as it is, and confirmed
     // Text that is wrongly called base64 would be stored as noise, under the right MIC.
     chain_.strictBase64 = true;
     chain_.acceptAnyHashAlgorithm = options_.acceptAnyHashAlgorithm;
+    chain_.requireSignedAttributes = !options_.acceptBareSignatures;
     chain_.normalizeMic = options_.normalizeMic;
     chain_.unsignedMicAlgorithm = unsignedMicAlgorithm;
     chain_.events = this;
@@ -50,6 +52,7 @@ Verdict PayloadDecoder::DecodeProtected(std::string_view headers, InputStream& b
 
 // Again behind each event, in which the host may have chosen the partner.
 void PayloadDecoder::TakePartnerSettings() {
+    chain_.requireSignature = NeedsSignature(options_, certificates_);
     chain_.requiredSignatureAlgorithms = ByteString(options_.requiredSignatureAlgorithms);
     const auto& [own, second, signers, partner] = certificates_;
     CertificateList &keys = chain_.decryptionCerts, &verifiers = chain_.signerCerts;
@@ -63,6 +66,7 @@ void PayloadDecoder::TakePartnerSettings() {
 int PayloadDecoder::TakeResult() {
     const SmimeDecodeResult& result = chain_.Result();
     wasCompressed = result.decompressed;
+    isExposed = result.decrypted && !result.verified;
     if (result.decrypted) {
         protection.encryptionType = "application/pkcs7-mime";
         protection.encryptionAlgorithm =

@@ -23,6 +23,11 @@ public:
                    const ReceiverCertificates& certificates)
         : owner_(owner), options_(options), certificates_(certificates) {}
 
+    // By the setting, or else because there is a certificate of the partner.
+    static bool NeedsSignature(const ReceiverOptions& options,
+                               const ReceiverCertificates& certificates) {
+        return options.requireSign.value_or(certificates.NameTheSigner());
+    }
     // Whether the headers of a request announce a layer of S/MIME.
     static bool IsProtected(std::string_view headers);
 
@@ -38,6 +43,8 @@ public:
     std::string mic;  // base64
     Protection protection;
     bool wasCompressed = false;
+    // Nothing but an encryption protected the content, so every byte may be a stranger's.
+    bool isExposed = false;
     // DER of the certificate that verified the signature, if the message itself has brought it.
     std::string unknownSigner;
 

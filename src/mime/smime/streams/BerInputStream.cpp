@@ -28,7 +28,9 @@ int BerInputStream::ChooseSource() {
     }
     const bool isPem = text.find(kPemCmsHeader) != std::string_view::npos;
     LogText(GetLogSink(), 1, {"Input message ", isPem ? "PEM" : "Base64", " encoded"});
-    base64_.SetSource(isPem ? &pem_ : &input_, false);
+    FilterInputStream& coded = isPem ? pem_ : input_;
+    text_.SetSource(&coded, false);
+    base64_.SetSource(foreign_ == Foreign::Fails ? &text_ : &coded, false);
     SetSource(&base64_, false);
     return 0;
 }

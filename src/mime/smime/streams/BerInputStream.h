@@ -21,8 +21,12 @@ public:
     // PeekTag gives it at the end of the innermost open element.
     static constexpr int kNoElement = -1;
 
+    // What a text form may hold besides base64.
+    enum class Foreign { IsDropped, Fails };
+
     // The source is borrowed.
-    explicit BerInputStream(FilterInputStream& source) : input_(source), pem_(source) {}
+    explicit BerInputStream(FilterInputStream& source, Foreign foreign = Foreign::IsDropped)
+        : input_(source), pem_(source), foreign_(foreign) {}
 
     [[nodiscard]] int PeekTag(int& tag);
     [[nodiscard]] int OpenConstructed(std::uint8_t tag = DerTag::kSequence);
@@ -81,6 +85,8 @@ private:
 
     FilterInputStream& input_;
     PemCmsDecodeInputStream pem_;
+    Foreign foreign_;
+    Base64TextStream text_;
     SmimeInputStream base64_;
     bool hasSource_ = false;
 

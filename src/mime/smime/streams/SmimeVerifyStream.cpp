@@ -3,6 +3,7 @@
 #include "mime/cms/CmsErrors.h"
 #include "mime/cms/CmsLog.h"
 #include "mime/cms/CmsOids.h"
+#include "mime/headers/HeaderFolding.h"
 
 namespace {
 
@@ -15,7 +16,9 @@ SmimeVerifyStream::SmimeVerifyStream(FilterInputStream& source, const EntityType
     : options_(options),
       announcedDigest_(options.acceptAnyHashAlgorithm ? MicAlgorithm::None
                                                       : MicAlgorithmFromName(type.micalg.View())),
-      reader_(type.boundary.IsEmpty() ? source : parts_.emplace(source, type.boundary.View())) {
+      reader_(type.boundary.IsEmpty() ? source : parts_.emplace(source, type.boundary.View()),
+              options.checksSurroundings ? BerInputStream::Foreign::Fails
+                                         : BerInputStream::Foreign::IsDropped) {
     SetLogSink(options.log);
     LogOutputAs(".verify");
     if (parts_) {
@@ -40,7 +43,27 @@ int SmimeVerifyStream::StartMultipart() {
     const DigestRow* digest = FindDigest(announcedDigest_);
     RETURN_IF_ERROR(digest == nullptr ? digests_.AddAll() : digests_.Add(*digest));
     state_ = State::FirstPart;
+    RETURN_IF_ERROR(options_.checksSurroundings ? SkipPreamble() : 0);
     return Relay(*parts_, parts_->NextPart());
+}
+
+int SmimeVerifyStream::SkipPreamble() {
+    std::string_view block;
+    do {
+        RETURN_IF_ERROR(Relay(*parts_, parts_->Take(block)));
+        RETURN_IF_ERROR(IsPlainHeaderText(block) ? 0 : ReportFailure(kMessageMalformed));
+    } while (!block.empty());
+    return 0;
+}
+
+int SmimeVerifyStream::SkipSignatureHeaders() {
+    HeaderBlock block;
+    RETURN_IF_ERROR(Relay(*parts_, PeekPartHeaders(*parts_, block)));
+    if (options_.checksSurroundings && !AreSoundHeaders(block.lines)) {
+        return ReportFailure(kMessageMalformed);
+    }
+    parts_->Consume(block.length);
+    return 0;
 }
 
 int SmimeVerifyStream::PassFirstPart() {
@@ -48,7 +71,7 @@ int SmimeVerifyStream::PassFirstPart() {
     RETURN_IF_ERROR(Relay(*parts_, parts_->Take(block)));
     if (block.empty()) {
         RETURN_IF_ERROR(Relay(*parts_, parts_->NextPart()));
-        RETURN_IF_ERROR(Relay(*parts_, SkipPartHeaders(*parts_)));
+        RETURN_IF_ERROR(SkipSignatureHeaders());
         return ReportReaderFailure(ReadLeadingFields());
     }
     const std::size_t start = Buffer().View().size();

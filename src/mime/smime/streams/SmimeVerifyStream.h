@@ -18,6 +18,8 @@ public:
         bool acceptAnyHashAlgorithm = false;
         bool normalizeLineEndings = false;
         bool signerInfoOnly = false;
+        // Refuses every byte around the signed content that is no text where text belongs.
+        bool checksSurroundings = false;
     };
 
     // The source is borrowed.
@@ -31,6 +33,8 @@ private:
 
     int Fill() override;
     int StartMultipart();
+    int SkipPreamble();
+    int SkipSignatureHeaders();
     int PassFirstPart();
     int NormalizeLineEndings(std::string_view block);
     int ParseSignedDataStream();

@@ -1,0 +1,183 @@
+// What a stranger can do with a captured message, and with what the partner's key has signed
+// elsewhere.
+#include <random>
+#include <set>
+
+#include "as2/receiver/ReceiverHost.h"
+
+namespace {
+
+const std::string kOrder = "ISA*00*\r\nST*850*0001~" + std::string(500, '7');
+
+// --- DER with definite lengths ---
+
+std::size_t HeaderLength(std::string_view element) {
+    const auto length = static_cast<unsigned char>(element[1]);
+    return length > 0x80 ? 2u + length - 0x80 : 2u;
+}
+
+std::string_view ContentOf(std::string_view element) {
+    return element.substr(HeaderLength(element));
+}
+
+std::string_view TakeElement(std::string_view& der) {
+    const std::size_t header = HeaderLength(der);
+    std::size_t length = header == 2 ? static_cast<unsigned char>(der[1]) : 0;
+    for (std::size_t at = 2; at < header; ++at) {
+        length = length << 8 | static_cast<unsigned char>(der[at]);
+    }
+    const std::string_view element = der.substr(0, header + length);
+    der.remove_prefix(element.size());
+    return element;
+}
+
+// An encrypted message that was seen on its way, to be changed and posted again.
+struct Captured {
+    explicit Captured(const partner::Options& options) : message(partner::Make(kOrder, options)) {
+        std::string_view info = ContentOf(message.body);
+        type = TakeElement(info);
+        std::string_view envelope = ContentOf(ContentOf(info));
+        version = TakeElement(envelope);
+        recipients = TakeElement(envelope);
+        key = recipients.substr(recipients.size() - 256);
+        std::string_view content = ContentOf(envelope);
+        contentType = TakeElement(content);
+        algorithm = TakeElement(content);
+        iv = ContentOf(std::string_view(algorithm).substr(algorithm.rfind('\4')));
+        bytes = ContentOf(content);
+    }
+
+    std::string Request(const std::string& newKey, const std::string& newIv,
+                        const std::string& newBytes) const {
+        const std::string open("\x30\x80", 2), explicitly("\xA0\x80", 2), ends(8, '\0');
+        const auto replaced = [](std::string text, const std::string& from, const std::string& to) {
+            return text.replace(text.rfind(from), from.size(), to);
+        };
+        const auto size = static_cast<std::uint32_t>(newBytes.size());
+        const char header[] = {'\x80', '\x83', static_cast<char>(size >> 16),
+                               static_cast<char>(size >> 8), static_cast<char>(size)};
+        return message.headers + "\r\n" + open + type + explicitly + open + version +
+               replaced(recipients, key, newKey) + open + contentType +
+               replaced(algorithm, iv, newIv) + std::string(header, sizeof header) + newBytes +
+               ends;
+    }
+
+    partner::Message message;
+    std::string type, version, recipients, key, contentType, algorithm, iv, bytes;
+};
+
+// All that a partner can see, without the id of the receipt.
+std::string Answer(ReceiverHost& receiver, const std::string& request) {
+    const int code = receiver.Process(request);
+    const partner::Message receipt = receiver.Receipt();
+    std::string headers = receipt.headers;
+    const std::size_t id = headers.find("Message-ID:");
+    headers.erase(id, headers.find('\n', id) - id);
+    return std::to_string(code) + receiver.LastError() + std::to_string(receiver.Status()) +
+           headers + receipt.body;
+}
+
+class StrangersTest : public testing::Test {
+protected:
+    std::string Noise(std::size_t length) {
+        std::string bytes(length, '\0');
+        for (char& byte : bytes) {
+            byte = static_cast<char>(random_());
+        }
+        return bytes;
+    }
+    std::size_t Below(std::size_t limit) { return random_() % limit; }
+
+    std::string Altered(const Captured& captured, int kind) {
+        const std::size_t block = captured.iv.size(), blocks = captured.bytes.size() / block;
+        std::string key = captured.key, bytes = captured.bytes;
+        switch (kind) {
+            case 0:  // two blocks: good padding in one of 256
+                return captured.Request(key, captured.iv,
+                                        Noise(block) + bytes.substr(Below(blocks) * block, block));
+            case 1:
+                key.replace(Below(200), 8, Noise(8));
+                return captured.Request(key, captured.iv, bytes);
+            case 2:  // in the headers around the signature, which it does not cover
+                bytes.replace(Below(6) * block, block, Noise(block));
+                return captured.Request(key, captured.iv, bytes);
+            default:
+                return captured.Request(key, captured.iv,
+                                        bytes.substr(0, 1 + Below(bytes.size() - 100)));
+        }
+    }
+
+    std::mt19937 random_{42};
+};
+
+TEST_F(StrangersTest, AllAlteredMessagesGetOneAnswer) {
+    constexpr int kRounds = 100;
+    for (const char* cipher : {"cipher=aes256", "cipher=des3"}) {
+        const Captured captured({"layers=sign,encrypt", "options=", cipher});
+        ReceiverHost receiver("partner", false);
+        std::set<std::string> answers;
+        EXPECT_EQ(receiver.Process(captured.Request(captured.key, captured.iv, captured.bytes)), 0);
+        for (int round = 0; round < 4 * kRounds; ++round) {
+            answers.insert(Answer(receiver, Altered(captured, round % 4)));
+        }
+        EXPECT_EQ(answers.size(), 1u) << testing::PrintToString(answers);
+        EXPECT_PRED2(Has, *answers.begin(), "processed/Error: decryption-failed");
+    }
+}
+
+// The partner has signed the stranger's text, and was asked for it in public.
+TEST_F(StrangersTest, AReceiptIsNeitherAPayloadNorConfirmed) {
+    ReceiverHost partner("us");
+    ASSERT_EQ(partner.Select(RECEIVER(CERT_STORE), "partner.pem"), 0);
+    const std::string asks =
+        "Disposition-Notification-Options: signed-receipt-protocol=optional, pkcs7-signature\r\n";
+    ASSERT_EQ(partner.Process(PlainRequest("", asks, "<ISA*00*forged~>")), 0);
+    const std::string receipt = partner.Receipt().Whole();
+    ASSERT_PRED2(Has, receipt, "ISA*00*forged~");
+    const std::string fields = "Original-Message-ID: <1@us>\r\nDisposition: processed\r\n";
+    for (const std::string& request :
+         {receipt, PlainRequest(fields, "Content-Type: message/disposition-notification\r\n"),
+          PlainRequest(fields,
+                       "Content-Type: multipart/report; boundary=b;\r\n"
+                       " report-type=Disposition-Notification\r\n")}) {
+        ReceiverHost us("partner", request != receipt);
+        us.Config("InvalidFilenameMDNAction=2");
+        EXPECT_EQ(us.Process(request), 735);
+        EXPECT_PRED2(Has, us.LastError(), "This looks like an AsyncMDN");
+        EXPECT_EQ(us.Text(RECEIVER(RECEIPT_HEADERS)) + us.Bytes(RECEIVER(RECEIPT_CONTENT)), "");
+        EXPECT_EQ(us.CallWith(RECEIVER(DO_CREATE_MDN_RECEIPT), "", "", ""), 735);
+        EXPECT_EQ(us.Stored(), Files());
+    }
+}
+
+// As in a TLS handshake, whose bytes a stranger chooses.
+TEST_F(StrangersTest, ASignatureOfSomethingElseSignsNoMessage) {
+    for (const char* made : {"cms=-noattr", "cms=-econtent_type 1.2.3"}) {
+        const partner::Message request = partner::Make(kOrder, {"layers=sign", made});
+        ReceiverHost receiver("partner", false);
+        EXPECT_EQ(receiver.Process(request), 732) << made;
+        receiver.Config("AcceptBareSignatures=1");
+        EXPECT_EQ(receiver.Process(request), 0) << made << receiver.LastError();
+    }
+}
+
+TEST_F(StrangersTest, ThePartnersCertificateAsksForHisSignature) {
+    const partner::Message bare = partner::Make(kOrder, {"layers="});
+    ReceiverHost receiver("partner", false);
+    EXPECT_EQ(receiver.Config("RequireSign"), "1");
+    EXPECT_EQ(receiver.Process(bare), 773);
+    EXPECT_EQ(receiver.Process(partner::Make(kOrder, {"layers=sign-inside"})), 0);
+    receiver.Config("RequireSign=False");
+    EXPECT_EQ(receiver.Process(bare), 0);
+    EXPECT_EQ(ReceiverHost("", false).Process(bare), 0);
+
+    ReceiverHost late("", false);
+    late.handler = [&](int event, void**) {
+        return event == RECEIVER(ON_RECIPIENT_INFO)
+                   ? late.Select(RECEIVER(SIGNER_CERT_STORE), "partner.crt")
+                   : 0;
+    };
+    EXPECT_EQ(late.Process(partner::Make(kOrder, {"layers=encrypt"})), 712);
+}
+
+}  // namespace
