@@ -9,6 +9,7 @@
 #include "mime/headers/HeaderFields.h"
 #include "mime/headers/HeaderFolding.h"
 #include "runtime/codec/Iso2022Jp.h"
+#include "runtime/text/CharacterSets.h"
 #include "runtime/text/TextHelpers.h"
 #include "runtime/time/DateTime.h"
 
@@ -65,12 +66,13 @@ int MailMessage::EncodeHeaderText(std::string_view text) {
 int MailMessage::BuildHeaders(bool generateId) {
     headers.Reset();
     headerText.Recycle();
+    bodyEncoding.reset();
     if (extraHeaders.StartsWith("\r\n")) {
         RETURN_IF_ERROR(AddExtraHeaders());
     } else {
         RETURN_IF_ERROR(AddStandardHeaders(generateId));
         RETURN_IF_ERROR(AddExtraHeaders());
-        RETURN_IF_ERROR(AddContentType());
+        RETURN_IF_ERROR(AddMimeHeaders());
     }
     RETURN_IF_ERROR(headers.FormatLines(headerText));
     return headerText.Append(headers.Count() == 0 ? "\r\n" : "\r\n\r\n");
@@ -107,14 +109,36 @@ int MailMessage::AddStandardHeaders(bool generateId) {
     return 0;
 }
 
-int MailMessage::AddContentType() {
-    if (headers.IndexOf("Content-Type") >= 0 || (!IsJapanese() && charset.IsEmpty())) {
-        return 0;
+// A body whose type or encoding the host gives is the host's, and goes as it is.
+int MailMessage::AddMimeHeaders() {
+    const bool hasType = headers.IndexOf("Content-Type") >= 0;
+    if (!hasType && headers.IndexOf("Content-Transfer-Encoding") < 0) {
+        bodyEncoding = ChooseBodyEncoding();
     }
-    ByteString type("text/plain; charset=");
-    RETURN_IF_ERROR(IsJapanese() ? type.Append("iso-2022-jp")
-                                 : AppendQuotedString(type, charset.View()));
-    return AddHeader("Content-Type", type.View());
+    ByteString type;
+    if (!hasType && (IsJapanese() || !charset.IsEmpty())) {
+        RETURN_IF_ERROR(type.Assign("text/plain; charset="));
+        RETURN_IF_ERROR(IsJapanese() ? type.Append("iso-2022-jp")
+                                     : AppendQuotedString(type, charset.View()));
+    }
+    if ((!type.IsEmpty() || bodyEncoding) && headers.IndexOf("MIME-Version") < 0) {
+        RETURN_IF_ERROR(AddHeader("MIME-Version", "1.0"));
+    }
+    RETURN_IF_ERROR(AddHeader("Content-Type", type.View()));
+    return bodyEncoding
+               ? AddHeader("Content-Transfer-Encoding", TransferEncodingName(*bodyEncoding))
+               : 0;
+}
+
+std::optional<TransferEncoding> MailMessage::ChooseBodyEncoding() const {
+    if (textEncoding || body.IsEmpty()) {
+        return textEncoding;
+    }
+    if (HasLongLine(body.View())) {
+        return EncodingForLongLines(body.View());
+    }
+    const bool isLabelled = !charset.IsEmpty() && HasHighBitBytes(body.View());
+    return isLabelled ? std::optional(TransferEncoding::EightBit) : std::nullopt;
 }
 
 int MailMessage::AddHeader(std::string_view name, std::string_view value) {

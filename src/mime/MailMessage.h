@@ -2,9 +2,11 @@
 // holds one and fills the fields; no field but `extraHeaders` can add a line to the block.
 #pragma once
 
+#include <optional>
 #include <string_view>
 
 #include "mime/AddressList.h"
+#include "mime/TransferEncoding.h"
 #include "mime/headers/HeaderList.h"
 #include "runtime/ByteString.h"
 
@@ -51,12 +53,19 @@ public:
     ByteString charset;       // the one that the texts are in
     ByteString body;
 
+    // Asked for by the host; none: as the text needs it.
+    std::optional<TransferEncoding> textEncoding;
+
     HeaderList headers;
     ByteString headerText;  // with its empty line
+    // What the header block says of the body, which its sender has to encode so. None: it goes as
+    // it is.
+    std::optional<TransferEncoding> bodyEncoding;
 
 private:
     int AddStandardHeaders(bool generateId);
-    int AddContentType();
+    int AddMimeHeaders();
+    std::optional<TransferEncoding> ChooseBodyEncoding() const;
     int GenerateMessageId();
     int AppendSenderDomain(ByteString& out) const;
 };

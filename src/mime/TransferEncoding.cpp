@@ -36,6 +36,34 @@ TransferEncoding TransferEncodingCode(std::string_view text) {
     return starts("x-uuencode") ? TransferEncoding::UuEncode : TransferEncoding::Unknown;
 }
 
+bool LineLengthCheck::Pass(std::string_view bytes) {
+    while (!bytes.empty()) {
+        const std::string_view line = bytes.substr(0, bytes.find('\n'));
+        length_ += line.size();
+        endsWithCr_ = line.empty() ? endsWithCr_ : line.ends_with('\r');
+        if (length_ > kLongestLine + (endsWithCr_ ? 1 : 0)) {
+            return false;
+        }
+        if (line.size() == bytes.size()) {
+            break;
+        }
+        bytes.remove_prefix(line.size() + 1);
+        length_ = 0;
+    }
+    return true;
+}
+
+bool HasLongLine(std::string_view text) {
+    LineLengthCheck check;
+    return !check.Pass(text) || !check.PassEnd();
+}
+
+TransferEncoding EncodingForLongLines(std::string_view text) {
+    const auto highBytes = std::ranges::count_if(text, [](char c) { return (c & 0x80) != 0; });
+    return highBytes > std::ssize(text) / 6 ? TransferEncoding::Base64
+                                            : TransferEncoding::QuotedPrintable;
+}
+
 std::int64_t EstimateDecodedSize(TransferEncoding encoding, std::int64_t encodedSize) {
     switch (encoding) {
         case TransferEncoding::QuotedPrintable:

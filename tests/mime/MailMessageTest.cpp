@@ -70,13 +70,13 @@ TEST(MailMessageTest, ComposesTheHeadersInOrder) {
     mail.charset = ByteString("utf-8");
     mail.extraHeaders = ByteString("X-A:1\r\n\t2\r\nno colon\r\nX-B:\r\nX-C: é\r\n\r\n");
     ASSERT_EQ(mail.BuildHeaders(true), 0);
-    EXPECT_EQ(
-        mail.headerText.View(),
-        "To: to@x\r\nFrom: \"a@b\" <me@here.org>\r\nSubject: plain\r\nReply-To: reply@x\r\n"
-        "Date: yesterday\r\nMessage-Id: <word@here.org>\r\nCc: cc@x\r\n"
-        "Disposition-Notification-To: d@x\r\nReturn-Receipt-To: r@x\r\nPriority: Urgent\r\n"
-        "Importance: Normal\r\nSensitivity: Company-Confidential\r\nX-A: 1\r\n\t2\r\n"
-        "no colon\r\nX-C: =?utf-8?B?w6k=?=\r\nContent-Type: text/plain; charset=\"utf-8\"\r\n\r\n");
+    EXPECT_EQ(mail.headerText.View(),
+              "To: to@x\r\nFrom: \"a@b\" <me@here.org>\r\nSubject: plain\r\nReply-To: reply@x\r\n"
+              "Date: yesterday\r\nMessage-Id: <word@here.org>\r\nCc: cc@x\r\n"
+              "Disposition-Notification-To: d@x\r\nReturn-Receipt-To: r@x\r\nPriority: Urgent\r\n"
+              "Importance: Normal\r\nSensitivity: Company-Confidential\r\nX-A: 1\r\n\t2\r\n"
+              "no colon\r\nX-C: =?utf-8?B?w6k=?=\r\nMIME-Version: 1.0\r\n"
+              "Content-Type: text/plain; charset=\"utf-8\"\r\n\r\n");
 
     mail.extraHeaders = ByteString("\r\nOnly: this");
     ASSERT_EQ(mail.BuildHeaders(true), 0);
@@ -204,7 +204,7 @@ TEST(MailMessageTest, NoFieldAddsAHeader) {
             EXPECT_EQ(
                 Python("m = email.message_from_bytes(data); print(len(m), repr(m.get_payload()))",
                        mail.headerText.View()),
-                *charset == 0 ? "8 ''\n" : "9 ''\n");
+                *charset == 0 ? "8 ''\n" : "10 ''\n");
         }
     }
 }

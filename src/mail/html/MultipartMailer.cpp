@@ -12,6 +12,7 @@
 namespace {
 
 constexpr Failure kNoTempFile{170, "Can't create temp file."};
+constexpr std::size_t kReadSize = 65536;
 constexpr std::string_view kPreamble = "\r\nThis is a message encoded in MIME format.\r\n\r\n";
 
 }  // namespace
@@ -94,6 +95,11 @@ void MultipartMailer::CleanUp() {
 // --- Building ---
 
 int MultipartMailer::UsePlainText(std::string_view text) {
+    if (messageTextEncoding_ < 0 ||
+        messageTextEncoding_ > static_cast<int>(TransferEncoding::Binary)) {
+        return ReportFailure(kBadArgument, "Unknown MessageTextEncoding.");
+    }
+    message_.textEncoding = static_cast<TransferEncoding>(messageTextEncoding_);
     RETURN_IF_ERROR(message_.extraHeaders.AssignString(userHeaders_));
     return StoreText(text);
 }
@@ -126,6 +132,9 @@ int MultipartMailer::SetTextPart(MimeMessage& mime, int index, std::string_view 
     RETURN_IF_ERROR(AppendWithCrLf(lines, message_.IsJapanese() ? converted.View() : text));
     RETURN_IF_ERROR(mime.SetPartContentType(index, fullType.View()));
     RETURN_IF_ERROR(mime.SetPartEncoding(index, messageTextEncoding_));
+    if (!CarriesAnyLine(mime.GetPartEncoding(index)) && HasLongLine(lines.View())) {
+        return mime.ReportFailure(kLongMailLine);
+    }
     return mime.SetPartData(index, lines.View());
 }
 
@@ -191,9 +200,36 @@ int MultipartMailer::SetAttachmentPart(MimeMessage& mixed, int index,
     if (!attachment.contentType.IsEmpty()) {
         RETURN_IF_ERROR(mixed.SetPartContentType(index, attachment.contentType.View()));
     }
-    return attachment.encoding.IsEmpty()
+    if (attachment.encoding.IsEmpty()) {
+        return 0;
+    }
+    RETURN_IF_ERROR(mixed.SetPartEncoding(index, StrToInt(attachment.encoding.Data())));
+    return CarriesAttachment(attachment, mixed.GetPartEncoding(index))
                ? 0
-               : mixed.SetPartEncoding(index, StrToInt(attachment.encoding.Data()));
+               : mixed.ReportFailure(kLongMailLine);
+}
+
+// A file that cannot be read fails when the message is built.
+bool MultipartMailer::CarriesAttachment(const MailAttachment& attachment,
+                                        TransferEncoding encoding) const {
+    if (CarriesAnyLine(encoding) || !attachment.data.IsEmpty()) {
+        return CarriesAnyLine(encoding) || !HasLongLine(attachment.data.View());
+    }
+    ByteString path;
+    File file;
+    if (PathToUtf8(attachment.file.View(), GetCodePage(), path) != 0 ||
+        file.OpenRead(path.View()) != 0) {
+        return true;
+    }
+    LineLengthCheck check;
+    std::string block(kReadSize, '\0');
+    for (std::int64_t count = 0;
+         file.Read(block.data(), std::ssize(block), count) == 0 && count > 0;) {
+        if (!check.Pass({block.data(), static_cast<std::size_t>(count)})) {
+            return false;
+        }
+    }
+    return check.PassEnd();
 }
 
 // --- Settings ---
@@ -245,7 +281,7 @@ const SettingTable& MultipartMailer::GetSettingTable() const {
             "AttachmentType[i]", Varies("by the extension"), "Content type of an attachment"),
         FieldSetting<&Self::messageTextEncoding_>(
             "MessageTextEncoding", "1",
-            "Of the text parts: 0 7bit, 1 quoted-printable, 2 base64, 3 8bit, 4 binary"),
+            "Of the text and the HTML: 0 7bit, 1 quoted-printable, 2 base64, 3 8bit, 4 binary"),
         FunctionSetting<&Self::ConfigOverrideFilename>(
             "OverrideFilename", "FALSE", "AttachmentName is also the file name of its part"),
         FieldSetting<&Self::tempFilePath_>(

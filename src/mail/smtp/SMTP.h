@@ -165,6 +165,7 @@ private:
     int BuildEnvelope(std::string_view verb, std::vector<EnvelopeLine>& envelope);
     int SendEnvelope(const std::vector<EnvelopeLine>& envelope);
     int QueueEnvelope(const std::vector<EnvelopeLine>& envelope, MessageWriter& writer);
+    int ComposeHeaders();
     int SendContent(MessageWriter& writer, File& file, bool reports);
     int SendBody(MessageWriter& writer);
     int SendFileBody(MessageWriter& writer, File& file);

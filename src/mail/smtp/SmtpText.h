@@ -4,6 +4,10 @@
 #include <string>
 
 #include "runtime/ByteString.h"
+#include "runtime/Errors.h"
+
+inline constexpr Failure kLongMailLine{
+    161, "A line is longer than the 998 bytes that its transfer encoding carries."};
 
 // One line of a reply.
 struct SmtpReplyLine {

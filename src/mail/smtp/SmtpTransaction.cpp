@@ -1,6 +1,7 @@
 // One mail transaction, from MAIL to the final full stop.
 #include <algorithm>
 
+#include "mail/smtp/BodyEncoder.h"
 #include "mail/smtp/SMTP.h"
 #include "mime/headers/HeaderFolding.h"
 #include "runtime/io/FileHelpers.h"
@@ -24,6 +25,7 @@ int SMTP::SendMessage(std::string_view verb, PendingFile* queueFile) {
     if (HasEndOfDataLine(message_.body.View())) {
         return ReportFailure(kEndOfDataLine);
     }
+    RETURN_IF_ERROR(ComposeHeaders());
     File file;
     if (ByteString path;
         !attachedFile_.IsEmpty() && (PathToUtf8(attachedFile_.View(), GetCodePage(), path) != 0 ||
@@ -110,11 +112,18 @@ int SMTP::QueueEnvelope(const std::vector<EnvelopeLine>& envelope, MessageWriter
     return writer.Write("DATA\r\n");
 }
 
-int SMTP::SendContent(MessageWriter& writer, File& file, bool reports) {
+int SMTP::ComposeHeaders() {
     RETURN_IF_ERROR(message_.BuildHeaders(true));
     if (message_.date.StartsWith("*")) {
         message_.date = ByteString("*");
     }
+    const std::optional<TransferEncoding> encoding = message_.bodyEncoding;
+    const bool carriesBody =
+        !encoding || CarriesAnyLine(*encoding) || !HasLongLine(message_.body.View());
+    return carriesBody ? 0 : ReportFailure(kLongMailLine);
+}
+
+int SMTP::SendContent(MessageWriter& writer, File& file, bool reports) {
     RETURN_IF_ERROR(writer.WriteStuffed(message_.headerText.View()));
 
     const std::int64_t bodyLength = BodyInTransit().Length();
@@ -131,10 +140,16 @@ int SMTP::SendContent(MessageWriter& writer, File& file, bool reports) {
 int SMTP::SendBody(MessageWriter& writer) {
     RETURN_IF_ERROR(NotifyTransfer(mail_events::kStartTransfer));
     RETURN_IF_ERROR(writer.WriteStuffed(preamble_.View()));
+    BodyEncoder encoder(message_.bodyEncoding);
     for (std::size_t sent = 0; sent < BodyInTransit().View().size();) {
         const std::string_view piece = BodyInTransit().View().substr(sent, kBodyPiece);
         sent += piece.size();
-        RETURN_IF_ERROR(writer.Write(piece));
+        std::string_view encoded = piece;
+        if (encoder.IsNeeded()) {
+            const bool isLast = sent == BodyInTransit().View().size();
+            RETURN_IF_ERROR(encoder.Encode(piece, isLast, encoded));
+        }
+        RETURN_IF_ERROR(encoder.IsNeeded() ? writer.WriteStuffed(encoded) : writer.Write(piece));
         RETURN_IF_ERROR(FireTransfer(preamble_.Length() + static_cast<std::int64_t>(sent)));
     }
     return NotifyTransfer(mail_events::kEndTransfer);

@@ -1,5 +1,6 @@
 #include "components/mail/MailHosts.h"
 #include "peers/MailSink.h"
+#include "peers/Server.h"
 
 namespace {
 
@@ -41,6 +42,123 @@ TEST(SmtpTest, PythonReadsWhatWasSent) {
     ASSERT_EQ(japanese.Send(), "0");
     EXPECT_EQ(ReadWithPython(sink.Received().at(1).content, "m['Subject'] + m.get_content()"),
               "注文日本\r\n");
+}
+
+// A server that refuses longer lines than the standard allows. Its programs look for the user that
+// their package would have made.
+class StrictServer {
+public:
+    testing::AssertionResult Start() {
+        const std::string user = "Debian-exim:x:@UID@:@GID@::/:\n@USER@:x:@UID@:@GID@::/:\n";
+        return server_.Start(
+            {.arguments = {"exim4", "-C", "@FOLDER@/conf", "-bdf"},
+             .environment = {"LD_PRELOAD=libnss_wrapper.so", "NSS_WRAPPER_PASSWD=@FOLDER@/passwd",
+                             "NSS_WRAPPER_GROUP=@FOLDER@/group"},
+             .files = {{"conf", kConfiguration},
+                       {"passwd", user},
+                       {"group", "Debian-exim:x:@GID@:\n@GROUP@:x:@GID@:\n"}},
+             .ordinaryUser = true});
+    }
+    int Port() const { return server_.Port(); }
+    // The only mail in its queue, which is then empty. The server keeps each header behind its
+    // length and a letter.
+    std::string TakeMail() const {
+        return server_
+            .Run({"python3", "-c", R"(
+import glob, os, re, sys
+[head], [body] = glob.glob('spool/input/*-H'), glob.glob('spool/input/*-D')
+rest, mail = open(head, 'rb').read().split(b'\n\n', 1)[1], b''
+while found := re.match(rb'(\d+). ', rest):
+    end = found.end() + int(found[1])
+    mail, rest = mail + rest[found.end():end], rest[end:]
+sys.stdout.buffer.write(mail + b'\n' + open(body, 'rb').read().split(b'\n', 1)[1])
+os.remove(head), os.remove(body))"})
+            .output;
+    }
+
+private:
+    static constexpr char kConfiguration[] = R"(
+primary_hostname = localhost
+exim_user = @USER@
+exim_group = @GROUP@
+spool_directory = @FOLDER@/spool
+log_file_path = @FOLDER@/%s.log
+pid_file_path = @FOLDER@/pid
+local_interfaces = 127.0.0.1
+daemon_smtp_ports = @PORT@
+tls_advertise_hosts =
+keep_environment =
+queue_only = true
+acl_smtp_rcpt = accept
+acl_smtp_data = check_data
+begin acl
+check_data:
+  deny message = The line is too long
+       condition = ${if > {$max_received_linelength}{998}}
+  accept
+)";
+
+    peers::Server server_;
+};
+
+TEST(SmtpTest, AStrictServerTakesAnyText) {
+    const std::string order = "ISA*00*" + Repeat("PO1*1*5*EA*9.95~", 200) + "=.\r\n.x\r\n";
+    const std::string greek = Repeat("Παραγγελία ", 200) + ".", umlauts = "Grüße\r\n..\r\n";
+    const std::string tooLong =
+        "161 A line is longer than the 998 bytes that its transfer encoding carries.";
+    const struct {
+        std::string text, setting, encoding;  // or the outcome
+        bool onlyHtmlMailer = false;
+    } cases[] = {
+        {umlauts, "Charset=utf-8", "8bit"},
+        {order, "", "quoted-printable"},
+        {greek, "Charset=utf-8", "base64"},
+        {std::string(998, 'x'), "", "None"},
+        {"short", "Charset=utf-8", "None"},
+        {umlauts, "MessageTextEncoding=2", "base64", true},
+        {order, "MessageTextEncoding=0", tooLong, true},
+        {order, "MessageTextEncoding=3", tooLong, true},
+    };
+    StrictServer server;
+    ASSERT_TRUE(server.Start());
+    const auto check = [&](const std::string& outcome, const std::string& text,
+                           const std::string& encoding) {
+        if (outcome != "0") {
+            EXPECT_EQ(outcome, encoding);
+            return;
+        }
+        const std::string mail = server.TakeMail();
+        const bool isPlain = encoding == "None" && !Contains(mail, "Content-Type");
+        const std::string_view content =
+            std::string_view(text).substr(0, text.find_last_not_of("\r\n") + 1);
+        EXPECT_EQ(
+            ReadWithPython(mail,
+                           "f\"{m['MIME-Version']} {m['Content-Transfer-Encoding']}\\n\""
+                           ".encode() + m.get_payload(decode=True).rstrip().replace(b'\\r', b'')"),
+            (isPlain ? "None " : "1.0 ") + encoding + "\n" + WithoutCr(content));
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.text.substr(0, 9) + " " + c.setting);
+        if (!c.onlyHtmlMailer) {
+            SmtpHost smtp(server.Port());
+            smtp.Config(c.setting);
+            smtp.Set(SMTP_(MESSAGE_TEXT), c.text);
+            check(smtp.Send(), c.text, c.encoding);
+        }
+        HtmlHost mailer(server.Port());
+        mailer.Config(c.setting);
+        mailer.Set(HTML_(MESSAGE_TEXT), c.text);
+        check(mailer.Send(), c.text, c.onlyHtmlMailer ? c.encoding : "quoted-printable");
+    }
+    // What the host says of the body holds, and this server refuses it.
+    SmtpHost smtp(server.Port());
+    smtp.Set(SMTP_(MESSAGE_TEXT), order);
+    smtp.Set(SMTP_(OTHER_HEADERS), "Content-Type: application/edi-x12");
+    EXPECT_EQ(smtp.Send(), "161 SMTP protocol error. 550 The line is too long.");
+    HtmlHost mailer(server.Port());
+    mailer.Config("AttachmentText[0]=" + Repeat("41", 999));
+    mailer.Config("AttachmentEncoding[0]=3");
+    EXPECT_EQ(mailer.Send(), tooLong);
 }
 
 TEST(SmtpTest, SpeaksEachCommand) {
