@@ -25,13 +25,14 @@ void FTP::SetDefaults() {
 }
 
 int FTP::Reset() {
-    if (isBusy_ || IsSocketOpen()) {
+    if (IsBusy() || IsSocketOpen()) {
         return ReportFailure(ftp::kBusy);
     }
     data_.Init();
     Init();
     choices = {};
-    password_.Wipe();
+    order_ = session_ = {};
+    entries_.clear();
     lastReply_.clear();
     SetDefaults();
     return 0;

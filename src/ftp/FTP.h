@@ -1,14 +1,15 @@
 // The client of the file transfer protocol (RFC 959), with TLS (RFC 4217) and MODE Z.
 //
-// One operation runs at a time, to its end; only Abort and Interrupt may come from a handler of
-// another. Received bytes are merely kept: the operation that waits reads them and raises PITrail,
-// so its handlers can wait for replies too. The engine counts the replies that the server owes, and
-// a connection on which they do not come is closed.
+// One operation runs at a time, to its end, on a copy of what the host has chosen; only Abort and
+// Interrupt may come from a handler of another. Received bytes are merely kept: the operation that
+// waits reads them and raises PITrail, so its handlers can wait for replies too. The engine counts
+// the replies that the server owes, and a connection on which they do not come is closed.
 #pragma once
 
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "ftp/FtpChoices.h"
@@ -62,35 +63,33 @@ public:
     [[nodiscard]] int RunWith(const char* argument) {
         return RunSession(kOperation, ViewOf(argument));
     }
-    // The name becomes RemoteFile.
-    template <Operation kOperation>
-    [[nodiscard]] int RunOn(const char* name) {
-        RETURN_IF_ERROR(IsIdle() ? SetRemoteFile(name) : 0);
-        return RunSession(kOperation);
-    }
     // Ends the running operation and keeps the session, unless that is not open yet.
     [[nodiscard]] int AbortOperation();
     // Ends both.
     void InterruptSession();
     [[nodiscard]] int Reset();
-    bool IsIdle() const { return !isBusy_; }
+    bool IsIdle() const { return !IsBusy(); }
 
     // --- Properties. ---
     FtpChoices choices;
     [[nodiscard]] int SetConnected(bool on) override;
+    // Neither changes while an operation runs: it may be about to connect.
     [[nodiscard]] int SetRemoteHostOrUrl(const char* text);
-    const char* GetAccount() const { return choices.account.Data(); }
-    [[nodiscard]] int SetAccount(const char* text) { return choices.account.AssignStr(text); }
-    const char* GetUser() const { return choices.user.Data(); }
-    [[nodiscard]] int SetUser(const char* text) { return choices.user.AssignStr(text); }
-    const char* GetPassword() const { return password_.Data(); }
-    [[nodiscard]] int SetPassword(const char* text) { return password_.Replace(ViewOf(text)); }
-    const char* GetRemoteFile() const { return choices.remoteFile.Data(); }
-    [[nodiscard]] int SetRemoteFile(const char* text) { return choices.remoteFile.AssignStr(text); }
-    const char* GetStartByte() const { return choices.startByte.Data(); }
-    [[nodiscard]] int SetStartByte(const char* text) { return choices.startByte.AssignStr(text); }
-    const char* GetLocalFile() const { return choices.localFile.Data(); }
-    [[nodiscard]] int SetLocalFile(const char* text);
+    [[nodiscard]] int SetServerPort(int port);
+    const char* GetAccount() const { return choices.account.c_str(); }
+    void SetAccount(const char* text) { choices.account = ViewOf(text); }
+    const char* GetUser() const { return choices.user.c_str(); }
+    void SetUser(const char* text) { choices.user = ViewOf(text); }
+    const char* GetPassword() const {
+        return choices.password == nullptr ? kEmptyText : choices.password->Data();
+    }
+    void SetPassword(const char* text);
+    const char* GetRemoteFile() const { return choices.remoteFile.c_str(); }
+    void SetRemoteFile(const char* text) { choices.remoteFile = ViewOf(text); }
+    const char* GetStartByte() const { return choices.startByte.c_str(); }
+    void SetStartByte(const char* text) { choices.startByte = ViewOf(text); }
+    const char* GetLocalFile() const { return choices.localFile.c_str(); }
+    void SetLocalFile(const char* text);
     void SetDownloadStream(HostStream* stream);
     void SetUploadStream(HostStream* stream);
     bool GetOverwrite() const { return choices.overwrite; }
@@ -123,6 +122,10 @@ public:
     const SettingTable& GetSettingTable() const override;
 
 protected:
+    void TakeOrder() override;
+    bool SuitsOrder() const override;
+    bool IsSameAccount() const;
+    void OnOperationEnding(int code) override;
     void CloseSocket(platform::CloseMode mode) override;
     int FireConnected(int code, const char* description) override;
     int FireDisconnected(int code, const char* description) override;
@@ -132,7 +135,7 @@ private:
     enum class Trail : std::uint8_t { Sent, Received, Information };
     using Found = FtpReplyReader::Found;
     struct OperationRow;
-    // What an operation works on, as it was when that began: handlers may change the properties.
+    // What an operation works on, besides the order.
     struct Request {
         const char* command;
         std::string name;  // the remote file, or the argument
@@ -177,6 +180,10 @@ private:
     int SendRawCommand(const Request& request);
     int Rename(const Request& request);
     int ChangeDirectory(const Request& request);
+    int ChangeRemotePath(const Request& request);
+    std::string_view PasswordText() const {
+        return order_.password == nullptr ? std::string_view() : order_.password->View();
+    }
     int SendType();
     int TestExistence(const Request& request);
 
@@ -189,6 +196,7 @@ private:
     int OpenPassive();
     int AskForPassiveAddress(PassiveAddress& address);
     int ConnectData(const std::string& host, int port);
+    int PrepareDataConnections();
     int CopyProxy();
     int ReportDataFailure(int code);
 
@@ -202,6 +210,7 @@ private:
     int StartTransfer(FtpTransfer& transfer, const char* command, std::string_view name);
     int AwaitTransfer(FtpTransfer& transfer);
     int LocalFileName(ByteString& name);
+    void ForgetStartByte();
     int FetchFileTime(std::string_view remoteName, std::string_view localName);
     int SendFileTime(std::string_view remoteName, std::string_view localName);
     void ParseListingLine(std::string_view line, ListingForm form);
@@ -218,7 +227,14 @@ private:
     int ConfigModeZLevel(const ConfigSetting& request, ByteString& reply);
     int ConfigGracefulShutdown(const ConfigSetting& request, ByteString& reply);
 
-    SecretString password_;
+    struct Order : FtpChoices {
+        std::string host;
+        int port = 0;
+        SslStartMode startMode = SslStartMode::None;
+    };
+
+    Order order_;    // of the running operation
+    Order session_;  // with which the open session began, or the last one
     FtpDataConnection data_{*this};
     FtpReplyReader replies_;
     std::string lastReply_;
@@ -226,7 +242,6 @@ private:
     char type_ = 0;               // that of the last TYPE, in upper case; 0 for the server's own
     bool loggedInEarly_ = false;  // during the negotiation of explicit TLS
 
-    bool isBusy_ = false;
     bool canAbort_ = false;  // else Abort can only end the session
     bool wasEnded_ = false;  // the running operation, by Abort or Interrupt
     bool isTurnOfTransfer_ = true;
@@ -234,6 +249,7 @@ private:
 
     std::vector<ListingEntry> entries_;
     ByteString fileTime_;
+    std::string currentFolder_;
     bool fileExists_ = false;
 };
 

@@ -1,20 +1,24 @@
-// What the host has chosen for an FTP session, besides what every network client has.
+// What the host has chosen for an FTP session, besides what every network client has. Each
+// operation works on a copy.
 #pragma once
 
 #include <cstdint>
+#include <memory>
+#include <string>
 
 #include "ftp/FtpListing.h"
-#include "runtime/ByteString.h"
+#include "runtime/SecretString.h"
 #include "runtime/io/HostStream.h"
 
 struct FtpChoices {
     static constexpr int kAscii = 1, kBinary = 2;
 
     // --- The session ---
-    ByteString user;
-    ByteString account;
-    ByteString virtualHostName;
-    ByteString remotePath;
+    std::string user;
+    std::shared_ptr<const SecretString> password;  // null for none
+    std::string account;
+    std::string virtualHostName;
+    std::string remotePath;
     int transferMode = 0;  // other values than the two are binary, unless the host sends a TYPE
     bool singleLineCommandResponse = false;
     bool useOldAuthSsl = false;
@@ -31,17 +35,17 @@ struct FtpChoices {
     bool blockConnectOnPasv = false;
     bool reuseControlSession = true;
     bool reuseDataSessions = true;
-    ByteString activeModeIp;
-    ByteString activeModePortAddress;
-    ByteString portRange;
+    std::string activeModeIp;
+    std::string activeModePortAddress;
+    std::string portRange;
     int portRangeLastPort = 0;
     int dataLocalPort = 0;
 
     // --- Transfers ---
-    ByteString remoteFile;
-    ByteString localFile;
-    ByteString startByte;
-    // Borrowed. A handler may take them away, so transfers look here for every block.
+    std::string remoteFile;
+    std::string localFile;
+    std::string startByte;
+    // Borrowed.
     HostStream* downloadStream = nullptr;
     HostStream* uploadStream = nullptr;
     bool overwrite = false;
@@ -54,7 +58,7 @@ struct FtpChoices {
     int realTimeAgeLimitSeconds = 1;
     int dataBufferSize = 0;       // as set
     int uploadBlockSize = 16000;  // between two Transfer events
-    ByteString fileTimeFormat{"M/d/yyyy hh:mm:ss tt"};
+    std::string fileTimeFormat{"M/d/yyyy hh:mm:ss tt"};
 
     // --- Listings ---
     bool useMlsd = false;

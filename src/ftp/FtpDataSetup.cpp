@@ -24,6 +24,14 @@ int FTP::ReportDataFailure(int code) {
     return code == 0 ? 0 : ReportFailure(code, data_.LastErrorText());
 }
 
+// They go the way of the control connection, whatever a handler has set since.
+int FTP::PrepareDataConnections() {
+    data_.CopyTlsSettings(*this);
+    // The host is not asked again about the certificate of the control connection.
+    data_.Tls().acceptedCertificate = Tls().presentedCertificate;
+    return CopyProxy();
+}
+
 int FTP::OpenDataConnection() {
     data_.SetTimeout(GetTimeout(), true);
     data_.Settings().timeoutInMilliseconds = Settings().timeoutInMilliseconds;
@@ -32,14 +40,12 @@ int FTP::OpenDataConnection() {
     data_.SetCodePage(GetCodePage());
     data_.SetLogDebugFile(LogDebugFile().View());
     data_.SetLogDebugOption(LogDebugOption());
-    const bool isSecure = GetSSLEnabled() && !choices.useClearDataChannel;
+    const bool isSecure = session_.startMode != SslStartMode::None && !session_.useClearDataChannel;
     data_.SetSecure(isSecure);
     if (isSecure) {
-        data_.CopyTlsSettings(*this, choices.reuseControlSession && choices.reuseDataSessions);
-        // The host is not asked again about the certificate of the control connection.
-        data_.Tls().acceptedCertificate = Tls().presentedCertificate;
+        data_.BorrowTls(*this, order_.reuseControlSession && order_.reuseDataSessions);
     }
-    return choices.passive ? OpenPassive() : OpenActive();
+    return order_.passive ? OpenPassive() : OpenActive();
 }
 
 void FTP::NameDataTranscript(int port) {
@@ -59,10 +65,10 @@ int FTP::OpenActive() {
     RETURN_IF_ERROR(ReportDataFailure(ListenForServer()));
     const int port = data_.GetListeningPort();
     NameDataTranscript(port);
-    const bool isExtended = choices.useEprt || IsIpv6();
+    const bool isExtended = order_.useEprt || IsIpv6();
     const std::string host =
-        choices.activeModeIp.IsEmpty() ? GetLocalAddress() : choices.activeModeIp.Data();
-    std::string argument(choices.activeModePortAddress.View());
+        order_.activeModeIp.empty() ? GetLocalAddress() : order_.activeModeIp.c_str();
+    std::string argument(order_.activeModePortAddress);
     if (argument.empty()) {
         argument = isExtended ? EprtArgument(host, IsIpv6(), port) : PortArgument(host, port);
     }
@@ -73,22 +79,22 @@ int FTP::ListenForServer() {
     Address local;
     RETURN_IF_ERROR(data_.ReportSocketError(GetSocket().LocalAddress(&local)));
     // Behind a proxy the server's address is unknown.
-    const auto server = UsesProxy() ? std::nullopt : std::optional(ConnectedAddress());
+    const auto server = data_.UsesProxy() ? std::nullopt : std::optional(ConnectedAddress());
     const auto listenOn = [&](int port) {
         local.port = static_cast<std::uint16_t>(port);
         return local.port == port ? data_.Listen(local, server)
                                   : data_.ReportSocketError(platform::kSocketInvalidArgument);
     };
-    if (choices.portRange.IsEmpty()) {
-        return listenOn(choices.dataLocalPort);
+    if (order_.portRange.empty()) {
+        return listenOn(order_.dataLocalPort);
     }
-    const int first = NextPortOfRange(choices.portRange.View(), choices.portRangeLastPort);
+    const int first = NextPortOfRange(order_.portRange, order_.portRangeLastPort);
     int port = first, code = 0;
     do {
         // A list without a port must not open one outside it.
         code = listenOn(port == 0 ? -1 : port);
         choices.portRangeLastPort = port;
-        port = NextPortOfRange(choices.portRange.View(), port);
+        port = NextPortOfRange(order_.portRange, port);
     } while ((code == platform::kAddressInUse || code == platform::kSocketAccessDenied) &&
              port != first);
     return code;
@@ -101,12 +107,11 @@ int FTP::OpenPassive() {
     RETURN_IF_ERROR(AskForPassiveAddress(address));
     if (address.host.empty()) {
         // A name may have several addresses, and only this one is known to be our server.
-        address.host = UsesProxy() ? RemoteHostAsSet() : GetConnectedAddressText();
+        address.host = data_.UsesProxy() ? RemoteHostAsSet() : GetConnectedAddressText();
     }
-    RETURN_IF_ERROR(CopyProxy());
     NameDataTranscript(address.port);
     RETURN_IF_ERROR(ConnectData(address.host, address.port));
-    if (!choices.blockConnectOnPasv) {
+    if (!order_.blockConnectOnPasv) {
         return 0;
     }
     RETURN_IF_ERROR(WaitUntil([&] { return data_.IsTransportUp() || !data_.IsSocketOpen(); }));
@@ -115,7 +120,7 @@ int FTP::OpenPassive() {
 
 // The host is left empty where that of the control connection is to be used.
 int FTP::AskForPassiveAddress(PassiveAddress& address) {
-    const bool isExtended = choices.useEpsv || IsIpv6();
+    const bool isExtended = order_.useEpsv || IsIpv6();
     RETURN_IF_ERROR(SendCommand(isExtended ? "EPSV" : "PASV"));
     if (!lastReply_.starts_with("22") || (!isExtended && !ReadPasvReply(lastReply_, address))) {
         FireError(ftp::kUnexpectedReply.code, ftp::kUnexpectedReply.text);
@@ -124,8 +129,8 @@ int FTP::AskForPassiveAddress(PassiveAddress& address) {
     if (isExtended && !ReadEpsvReply(lastReply_, address)) {
         return ReportFailure(kBadEpsvReply);
     }
-    if (choices.autoSelectDataIp ? isExtended || address.isLocal
-                                 : choices.useRemoteHostAddressForPassive) {
+    if (order_.autoSelectDataIp ? isExtended || address.isLocal
+                                : order_.useRemoteHostAddressForPassive) {
         address.host.clear();
     }
     return 0;
@@ -147,11 +152,11 @@ int FTP::CopyProxy() {
 }
 
 int FTP::ConnectData(const std::string& host, int port) {
-    const bool isIpv6 = !UsesProxy() && host.find(':') != host.npos;
+    const bool isIpv6 = !data_.UsesProxy() && host.find(':') != host.npos;
     data_.Settings().ipv6InUse = isIpv6;
     RETURN_IF_ERROR(ReportDataFailure(data_.SetRemoteHost(host.c_str())));
     RETURN_IF_ERROR(ReportDataFailure(data_.SetRemotePort(port)));
-    RETURN_IF_ERROR(ReportDataFailure(data_.SetLocalPort(choices.dataLocalPort)));
+    RETURN_IF_ERROR(ReportDataFailure(data_.SetLocalPort(order_.dataLocalPort)));
     const Address& local = LocalBinding(isIpv6 ? Family::IPv6 : Family::IPv4);
     const std::string localHost = local.IsUnspecified() ? "" : platform::AddressText(local);
     RETURN_IF_ERROR(ReportDataFailure(data_.SetLocalHost(localHost.c_str())));

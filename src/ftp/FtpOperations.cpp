@@ -1,6 +1,7 @@
 // The operations, and those of them that need no data connection.
 #include "ftp/FTP.h"
 #include "ftp/FtpEvents.h"
+#include "net/RemoteFolder.h"
 
 struct FTP::OperationRow {
     enum Trait : unsigned {
@@ -28,13 +29,13 @@ const FTP::OperationRow& FTP::RowOf(Operation operation) {
         {&FTP::Upload, "STOR", kBytes},
         {&FTP::Upload, "APPE", kBytes},
         {&FTP::Upload, "STOU", kBytes},
-        {&FTP::SendSimple, "DELE", kFile},
+        {&FTP::SendSimple, "DELE", 0},
         {&FTP::Rename, "RNFR", kFile},
         {&FTP::List, "NLST", kFile | kClears},
         {&FTP::List, "LIST", kFile | kClears},
-        {&FTP::SendSimple, "MKD", kFile | kClears},
-        {&FTP::SendSimple, "RMD", kFile | kClears},
-        {&FTP::ChangeDirectory, "CWD", kClears},
+        {&FTP::SendSimple, "MKD", kClears},
+        {&FTP::SendSimple, "RMD", kClears},
+        {&FTP::ChangeRemotePath, "CWD", OperationRow::kWithoutSession},
         {&FTP::SendSimple, "PWD", 0},
         {&FTP::SendSimple, "SIZE", kBytes},
         {&FTP::SendSimple, "MDTM", kFile},
@@ -49,39 +50,53 @@ const FTP::OperationRow& FTP::RowOf(Operation operation) {
 }
 
 int FTP::RunSession(Operation operation, std::string_view argument) {
-    if (isBusy_) {
-        return ReportFailure(ftp::kBusy);
-    }
-    struct Busy {
-        FTP& self;
-        ~Busy() { self.isBusy_ = self.canAbort_ = self.wasEnded_ = false; }
-    } const busy{*this};
-    isBusy_ = true;
     const OperationRow& row = RowOf(operation);
-    const bool onFile = (row.traits & OperationRow::kOnRemoteFile) != 0;
-    const Request request{row.command, std::string(onFile ? choices.remoteFile.View() : argument),
-                          std::string(onFile ? argument : "")};
-    RETURN_IF_ERROR(Prepare(row, request));
-    const int code = (this->*row.run)(request);
-    const std::string text = code == 0 ? "" : LastErrorText();
+    return RunOperation(ftp::kBusy, [&, text = std::string(argument)] {
+        const bool onFile = (row.traits & OperationRow::kOnRemoteFile) != 0;
+        const Request request{row.command, onFile ? order_.remoteFile : text, onFile ? text : ""};
+        RETURN_IF_ERROR(Prepare(row, request));
+        return (this->*row.run)(request);
+    });
+}
+
+void FTP::TakeOrder() {
+    static_cast<FtpChoices&>(order_) = choices;
+    order_.host = RemoteHostAsSet();
+    order_.port = GetRemotePort();
+    order_.startMode = GetSSLStartMode();
+    canAbort_ = wasEnded_ = false;
+    data_.ClearInterruptRequest();
+}
+
+// A user that the host has wiped names no other account.
+bool FTP::IsSameAccount() const {
+    const auto isOther = [](const std::string& wanted, const std::string& given) {
+        return !wanted.empty() && wanted != given;
+    };
+    return !isOther(order_.user, session_.user) && !isOther(order_.account, session_.account) &&
+           order_.virtualHostName == session_.virtualHostName && order_.host == session_.host &&
+           order_.port == session_.port;
+}
+
+bool FTP::SuitsOrder() const {
+    const bool isOtherPassword = order_.password != nullptr && session_.password != nullptr &&
+                                 order_.password->View() != session_.password->View();
+    return IsSameAccount() && !isOtherPassword && order_.startMode == session_.startMode;
+}
+
+void FTP::OnOperationEnding(int code) {
     if (code != 0) {
         SettleReplies();
     }
-    return ReportFailure(code, text);
+    order_.password.reset();
+    canAbort_ = wasEnded_ = false;
 }
 
 int FTP::Prepare(const OperationRow& row, const Request& request) {
     RETURN_IF_ERROR(CheckArguments({request.name, request.newName}));
     if (row.run == &FTP::Download || row.run == &FTP::Upload || row.run == &FTP::List) {
-        RETURN_IF_ERROR(CheckArguments({choices.startByte.View(), choices.activeModeIp.View(),
-                                        choices.activeModePortAddress.View()}));
-    }
-    ReportFailure(0, "");
-    ClearInterruptRequest();
-    data_.ClearInterruptRequest();
-    StartTimeoutClock();
-    if (IsSocketOpen()) {
-        DrainEvents();  // the server may have closed it meanwhile
+        RETURN_IF_ERROR(
+            CheckArguments({order_.startByte, order_.activeModeIp, order_.activeModePortAddress}));
     }
     if ((row.traits & OperationRow::kWithoutSession) == 0) {
         RETURN_IF_ERROR(IsConnected() ? 0 : Logon(request));
@@ -102,13 +117,13 @@ int FTP::SetConnected(bool on) {
     if (on) {
         return IsConnected() ? 0 : RunSession(Operation::Connect);
     }
-    isBusy_ ? InterruptSession() : DoClose(0);
+    IsBusy() ? InterruptSession() : DoClose(0);
     return 0;
 }
 
 int FTP::CheckLoginArguments() {
-    return CheckArguments({choices.user.View(), password_.View(), choices.account.View(),
-                           choices.virtualHostName.View(), choices.remotePath.View()});
+    return CheckArguments(
+        {order_.user, PasswordText(), order_.account, order_.virtualHostName, order_.remotePath});
 }
 
 int FTP::Connect(const Request& /*request*/) {
@@ -128,11 +143,11 @@ int FTP::Logon(const Request& /*request*/) {
         RETURN_IF_ERROR(loggedInEarly_ ? 0 : LogIn());
         RETURN_IF_ERROR(ApplyTransferChoices());
         RETURN_IF_ERROR(ApplyProtection());
-        if (choices.remotePath.IsEmpty()) {
+        if (order_.remotePath.empty()) {
             return 0;
         }
         entries_.clear();
-        return ChangeDirectory({"CWD", choices.remotePath.Data(), ""});
+        return ChangeDirectory({"CWD", order_.remotePath, ""});
     };
     return AbortAfterFailure(steps());
 }
@@ -140,7 +155,7 @@ int FTP::Logon(const Request& /*request*/) {
 int FTP::ConnectAndNegotiate() {
     Abort(0);  // a change of the start mode leaves an open connection unusable
     RETURN_IF_ERROR(CheckGoesOn());
-    const SslStartMode mode = GetSSLStartMode();
+    const SslStartMode mode = order_.startMode;
     const bool isExplicit = mode == SslStartMode::Explicit ||
                             (mode == SslStartMode::Automatic && GetRemotePort() == 21);
     SetSslActive(mode != SslStartMode::None && !isExplicit);
@@ -148,36 +163,37 @@ int FTP::ConnectAndNegotiate() {
     repliesOwed_ = 0;
     type_ = 0;
     RETURN_IF_ERROR(ConnectAndWait());
+    session_ = order_;
+    RETURN_IF_ERROR(PrepareDataConnections());
     RETURN_IF_ERROR(SendCommand(""));  // the greeting
     return isExplicit ? NegotiateExplicitTls() : SendHost();
 }
 
 int FTP::NegotiateExplicitTls() {
-    const bool isOld = choices.useOldAuthSsl;
+    const bool isOld = order_.useOldAuthSsl;
     RETURN_IF_ERROR(SendCommand(isOld ? "AUTH SSL" : "AUTH TLS"));
     replies_ = {};  // anybody may have put something behind the last unprotected reply
     RETURN_IF_ERROR(StartTlsCommandUpgrade());
+    RETURN_IF_ERROR(PrepareDataConnections());
     RETURN_IF_ERROR(SendHost());
     if (!isOld) {
         RETURN_IF_ERROR(LogIn());
         loggedInEarly_ = true;
     }
-    return choices.useClearDataChannel ? 0 : ProtectData("P");
+    return order_.useClearDataChannel ? 0 : ProtectData("P");
 }
 
 int FTP::SendHost() {
-    return choices.virtualHostName.IsEmpty() ? 0
-                                             : SendCommand("HOST", choices.virtualHostName.View());
+    return order_.virtualHostName.empty() ? 0 : SendCommand("HOST", order_.virtualHostName);
 }
 
 int FTP::LogIn() {
-    RETURN_IF_ERROR(choices.user.IsEmpty() ? 0 : SendCommand("USER", choices.user.View()));
-    const bool sendsPassword = !password_.IsEmpty() || lastReply_.starts_with("331");
-    RETURN_IF_ERROR(sendsPassword ? SendCommand("PASS", password_.View()) : 0);
-    RETURN_IF_ERROR(choices.account.IsEmpty() ? 0 : SendCommand("ACCT", choices.account.View()));
-    return choices.user.IsEmpty() && !sendsPassword && choices.account.IsEmpty()
-               ? 0
-               : RequireCompletion();
+    RETURN_IF_ERROR(order_.user.empty() ? 0 : SendCommand("USER", order_.user));
+    const bool sendsPassword = !PasswordText().empty() || lastReply_.starts_with("331");
+    RETURN_IF_ERROR(sendsPassword ? SendCommand("PASS", PasswordText()) : 0);
+    RETURN_IF_ERROR(order_.account.empty() ? 0 : SendCommand("ACCT", order_.account));
+    return order_.user.empty() && !sendsPassword && order_.account.empty() ? 0
+                                                                           : RequireCompletion();
 }
 
 int FTP::ProtectData(const char* level) {
@@ -186,30 +202,30 @@ int FTP::ProtectData(const char* level) {
 }
 
 int FTP::SendType() {
-    return SendCommand("TYPE", choices.transferMode == FtpChoices::kAscii ? "A" : "I");
+    return SendCommand("TYPE", order_.transferMode == FtpChoices::kAscii ? "A" : "I");
 }
 
 int FTP::ApplyTransferChoices() {
-    const int mode = choices.transferMode;
+    const int mode = order_.transferMode;
     if (mode == FtpChoices::kAscii || mode == FtpChoices::kBinary) {
         RETURN_IF_ERROR(SendType());
     }
-    if (!choices.useModeZ) {
+    if (!order_.useModeZ) {
         return 0;
     }
     RETURN_IF_ERROR(SendCommand("MODE", "Z"));
-    return SendCommand("OPTS MODE Z LEVEL", std::to_string(choices.modeZLevel));
+    return SendCommand("OPTS MODE Z LEVEL", std::to_string(order_.modeZLevel));
 }
 
 int FTP::ApplyProtection() {
-    const SslStartMode mode = GetSSLStartMode();
-    if (choices.useClearDataChannel) {
+    const SslStartMode mode = order_.startMode;
+    if (order_.useClearDataChannel) {
         RETURN_IF_ERROR(ProtectData("C"));
-    } else if (choices.useProtWhenImplicit &&
+    } else if (order_.useProtWhenImplicit &&
                (mode == SslStartMode::Automatic || mode == SslStartMode::Implicit)) {
         RETURN_IF_ERROR(ProtectData("P"));
     }
-    if (!choices.useClearChannel) {
+    if (!order_.useClearChannel) {
         return 0;
     }
     RETURN_IF_ERROR(SendCommand("CCC"));
@@ -230,14 +246,14 @@ int FTP::Logoff(const Request& request) {
 }
 
 void FTP::InterruptSession() {
-    wasEnded_ = isBusy_;
+    wasEnded_ = IsBusy();
     Interrupt();
     data_.BreakOff();
     Abort(0);
 }
 
 int FTP::AbortOperation() {
-    if (!isBusy_) {
+    if (!IsBusy()) {
         return RunSession(Operation::Abort);
     }
     if (wasEnded_) {
@@ -281,7 +297,7 @@ int FTP::SendSimple(const Request& request) {
 }
 
 int FTP::SendRawCommand(const Request& request) {
-    return SendCommand(request.name, "", choices.singleLineCommandResponse);
+    return SendCommand(request.name, "", order_.singleLineCommandResponse);
 }
 
 int FTP::Rename(const Request& request) {
@@ -291,6 +307,22 @@ int FTP::Rename(const Request& request) {
 
 int FTP::ChangeDirectory(const Request& request) {
     return SendSimple(request.name == ".." ? Request{"CDUP", "", ""} : request);
+}
+
+// If the open session was another account's, it is closed now, and the next logon goes there.
+int FTP::ChangeRemotePath(const Request& request) {
+    if (!IsConnected() && !IsSameAccount()) {
+        choices.remotePath = request.name;
+        return 0;
+    }
+    RETURN_IF_ERROR(IsConnected() ? 0 : Logon(request));
+    entries_.clear();
+    const int code = ChangeDirectory(request);
+    // Every logon goes there, and would fail as well; but before the login no folder is known.
+    if (code == 0 || lastReply_.starts_with("530")) {
+        choices.remotePath = JoinFolder(order_.remotePath, request.name);
+    }
+    return code;
 }
 
 // Many servers refuse to list a file; for a folder or a mask, the listing decides.

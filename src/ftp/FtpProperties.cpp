@@ -5,6 +5,9 @@
 #include "runtime/time/DateTime.h"
 
 int FTP::SetRemoteHostOrUrl(const char* text) {
+    if (IsBusy()) {
+        return ReportFailure(ftp::kBusy);
+    }
     if (!FtpUrl::IsUrl(ViewOf(text))) {
         return SetRemoteHost(text);
     }
@@ -25,12 +28,12 @@ int FTP::ApplyUrl(const FtpUrl& url) {
         Settings().ipv6Mode = IPv6Mode::On;
         Settings().ipv6InUse = true;
     }
-    RETURN_IF_ERROR(SetUser(url.user.Data()));
-    RETURN_IF_ERROR(SetPassword(url.password.Data()));
+    SetUser(url.user.Data());
+    SetPassword(url.password.Data());
     RETURN_IF_ERROR(SetRemotePort(url.port));
     if (url.hasPath) {
-        RETURN_IF_ERROR(choices.remotePath.AssignString(url.path));
-        RETURN_IF_ERROR(choices.remoteFile.AssignString(url.file));
+        choices.remotePath = url.path.View();
+        choices.remoteFile = url.file.View();
     }
     if (url.isBinary) {
         choices.transferMode = FtpChoices::kBinary;
@@ -38,29 +41,39 @@ int FTP::ApplyUrl(const FtpUrl& url) {
     return SetRemoteHost(url.host.Data());
 }
 
-int FTP::SetLocalFile(const char* text) {
+int FTP::SetServerPort(int port) {
+    return IsBusy() ? ReportFailure(ftp::kBusy) : SetRemotePort(port);
+}
+
+void FTP::SetPassword(const char* text) {
+    choices.password =
+        IsEmptyStr(text) ? nullptr : std::make_shared<const SecretString>(ViewOf(text));
+}
+
+// A name takes the place of the streams, and a stream that of the name.
+void FTP::SetLocalFile(const char* text) {
     if (!IsEmptyStr(text)) {
-        choices.uploadStream = nullptr;
+        choices.downloadStream = choices.uploadStream = nullptr;
     }
-    return choices.localFile.AssignStr(text);
+    choices.localFile = ViewOf(text);
 }
 
 void FTP::SetDownloadStream(HostStream* stream) {
     choices.downloadStream = stream;
     if (stream != nullptr) {
-        choices.localFile.Clear();
+        choices.localFile.clear();
     }
 }
 
 void FTP::SetUploadStream(HostStream* stream) {
     choices.uploadStream = stream;
     if (stream != nullptr) {
-        choices.localFile.Clear();
+        choices.localFile.clear();
     }
 }
 
 int FTP::SetTransferMode(int mode) {
-    if (isBusy_) {
+    if (IsBusy()) {
         return ReportFailure(ftp::kBusy);
     }
     if (mode != choices.transferMode) {
@@ -74,31 +87,22 @@ int FTP::SetTransferMode(int mode) {
 }
 
 int FTP::SetRemotePath(const char* text) {
-    if (isBusy_) {
-        return ReportFailure(ftp::kBusy);
+    const std::string path(ViewOf(text));
+    if (IsBusy() || (IsConnected() && !path.empty())) {
+        return RunSession(Operation::ChangeRemotePath, path);
     }
-    ByteString before(choices.remotePath.View());
-    RETURN_IF_ERROR(choices.remotePath.AssignStr(text));
-    if (!IsConnected() || choices.remotePath.IsEmpty()) {
-        return 0;
-    }
-    const int code = RunSession(Operation::ChangeRemotePath, choices.remotePath.View());
-    // Every logon goes there, and would fail as well; but before the login no folder is known.
-    if (code == ftp::kProtocolError && !lastReply_.starts_with("530")) {
-        choices.remotePath = std::move(before);
-    }
-    return code;
+    choices.remotePath = path;
+    return 0;
 }
 
 const char* FTP::GetRemotePath() {
-    if (std::string path; IsConnected() && RunSession(Operation::QueryRemotePath) == 0) {
-        if (ReadQuotedPath(lastReply_, path)) {
-            choices.remotePath = ByteString(path);
-        } else {
-            ReportFailure(ftp::kUnexpectedReply);
+    if (IsConnected() && RunSession(Operation::QueryRemotePath) == 0) {
+        if (ReadQuotedPath(lastReply_, currentFolder_)) {
+            return currentFolder_.c_str();
         }
+        ReportFailure(ftp::kUnexpectedReply);
     }
-    return choices.remotePath.Data();
+    return choices.remotePath.c_str();
 }
 
 bool FTP::GetFileExists() {
@@ -117,10 +121,9 @@ const char* FTP::GetFileTime() {
     }
     fileTime_ = ByteString(ReplyText(lastReply_));
     DateTimeParts parts;
-    if (!choices.fileTimeFormat.IsEmpty() && ParseCompactDateTime(fileTime_.View(), parts) &&
+    if (!choices.fileTimeFormat.empty() && ParseCompactDateTime(fileTime_.View(), parts) &&
         UtcToLocalTimeParts(parts, UsesExtendedDst())) {
-        SetLastErrorCode(
-            FillErrorText(FormatDateTime(fileTime_, choices.fileTimeFormat.View(), parts)));
+        SetLastErrorCode(FillErrorText(FormatDateTime(fileTime_, choices.fileTimeFormat, parts)));
     }
     return fileTime_.Data();
 }

@@ -165,7 +165,7 @@ int FTP::ConfigUseModeZ(const ConfigSetting& request, ByteString& reply) {
     if (request.isQuery) {
         return reply.Assign(choices.useModeZ ? "TRUE" : "FALSE");
     }
-    if (isBusy_ || IsConnected()) {
+    if (IsBusy() || IsConnected()) {
         RETURN_IF_ERROR(RunSession(Operation::SetModeZ, request.GetBool() ? "Z" : "S"));
     }
     choices.useModeZ = request.GetBool();
@@ -173,7 +173,7 @@ int FTP::ConfigUseModeZ(const ConfigSetting& request, ByteString& reply) {
 }
 
 int FTP::ConfigModeZLevel(const ConfigSetting& request, ByteString& reply) {
-    if (!request.isQuery && (isBusy_ || IsConnected())) {
+    if (!request.isQuery && (IsBusy() || IsConnected())) {
         RETURN_IF_ERROR(RunSession(Operation::SetModeZLevel, std::to_string(request.GetInt())));
     }
     return ConfigValue(choices.modeZLevel, request, reply);

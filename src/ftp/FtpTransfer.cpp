@@ -8,8 +8,8 @@ namespace {
 
 constexpr Failure kCannotSeek{8, "The stream can not seek and StartByte > 0"};
 
-std::int64_t OffsetOf(const ByteString& startByte) {
-    return startByte.IsEmpty() ? -1 : std::max<std::int64_t>(StrToInt64(startByte.Data()), 0);
+std::int64_t OffsetOf(const std::string& startByte) {
+    return startByte.empty() ? -1 : std::max<std::int64_t>(StrToInt64(startByte.c_str()), 0);
 }
 
 }  // namespace

@@ -103,32 +103,40 @@ int FTP::AwaitTransfer(FtpTransfer& transfer) {
 // --- Files ---
 
 int FTP::LocalFileName(ByteString& name) {
-    const int code = PathToUtf8(choices.localFile.View(), GetCodePage(), name);
+    const int code = PathToUtf8(order_.localFile, GetCodePage(), name);
     return code == 0 ? 0 : ReportFailure(code, "Error opening local file.");
+}
+
+// It is for one file, unless a handler has set it for the next.
+void FTP::ForgetStartByte() {
+    if (choices.startByte == order_.startByte) {
+        choices.startByte.clear();
+    }
 }
 
 int FTP::Download(const Request& request) {
     ByteString localName;
     RETURN_IF_ERROR(LocalFileName(localName));
-    if (!choices.overwrite && !choices.appendToLocalFile && !localName.IsEmpty() &&
+    if (!order_.overwrite && !order_.appendToLocalFile && !localName.IsEmpty() &&
         PathExists(localName.View())) {
         return ReportFailure(kFileExists);
     }
     std::optional<std::int64_t> size;
-    if (choices.calculatePercentDone) {
+    if (order_.calculatePercentDone) {
         const int code = SendCommand("SIZE", request.name);
         // Some servers give no size for a text, since they would have to convert it first.
         const bool isExcused = code == ftp::kProtocolError &&
-                               choices.transferMode == FtpChoices::kAscii && IsConnected();
+                               order_.transferMode == FtpChoices::kAscii && IsConnected();
         RETURN_IF_ERROR(isExcused ? 0 : code);
         if (code == 0) {
             size = StrToInt64(std::string(ReplyText(lastReply_)).c_str());
         }
     }
-    FtpDownload download({*this, data_, choices}, size, IsBinary());
+    FtpDownload download({*this, data_, order_}, size, IsBinary());
     download.Open(localName.View());
     RETURN_IF_ERROR(RunTransfer(download, request.command, request.name));
-    return choices.preserveFileTime && !localName.IsEmpty()
+    ForgetStartByte();
+    return order_.preserveFileTime && !localName.IsEmpty()
                ? FetchFileTime(request.name, localName.View())
                : 0;
 }
@@ -150,18 +158,19 @@ int FTP::Upload(const Request& request) {
     if (request.name.empty() && command != "STOU") {
         return ReportFailure(kNoRemoteFile);
     }
-    if (choices.localFile.IsEmpty() && choices.uploadStream == nullptr) {
+    if (order_.localFile.empty() && order_.uploadStream == nullptr) {
         return ReportFailure(kNoLocalFile);
     }
     ByteString localName;
     RETURN_IF_ERROR(LocalFileName(localName));
-    FtpUpload upload({*this, data_, choices});
+    FtpUpload upload({*this, data_, order_});
     upload.Open(localName.View());
     RETURN_IF_ERROR(RunTransfer(upload, request.command, request.name));
+    ForgetStartByte();
     if (command == "STOU" && announcement_.find("FILE:") != std::string::npos) {
         lastReply_ = announcement_;  // which has the name
     }
-    const bool keepsTime = choices.preserveFileTime && command == "STOR" && !localName.IsEmpty();
+    const bool keepsTime = order_.preserveFileTime && command == "STOR" && !localName.IsEmpty();
     return keepsTime ? SendFileTime(request.name, localName.View()) : 0;
 }
 
@@ -181,18 +190,18 @@ int FTP::SendFileTime(std::string_view remoteName, std::string_view localName) {
 // --- Listings ---
 
 int FTP::List(const Request& request) {
-    if (choices.useMlst && !choices.useMlsd) {
+    if (order_.useMlst && !order_.useMlsd) {
         RETURN_IF_ERROR(SendSimple({"MLST", request.name, ""}));
         if (const std::string line(FactLine()); !line.empty()) {
             ParseListingLine(line, ListingForm::Facts);
         }
         return 0;
     }
-    const std::string_view command = choices.useMlsd ? "MLSD" : request.command;
+    const std::string_view command = order_.useMlsd ? "MLSD" : request.command;
     const ListingForm form = command == "MLSD"   ? ListingForm::Facts
                              : command == "LIST" ? ListingForm::Long
                                                  : ListingForm::Names;
-    FtpListingTransfer listing({*this, data_, choices},
+    FtpListingTransfer listing({*this, data_, order_},
                                [&](std::string_view line) { ParseListingLine(line, form); });
     return RunTransfer(listing, command.data(), request.name);
 }
@@ -205,15 +214,15 @@ std::string_view FTP::FactLine() const {
 
 // Leaves the last listing as it is.
 int FTP::CountNames(const Request& request) {
-    FtpListingTransfer listing({*this, data_, choices}, [&](std::string_view line) {
-        fileExists_ |= !choices.listingFilter.Skips(line, ListingForm::Names);
+    FtpListingTransfer listing({*this, data_, order_}, [&](std::string_view line) {
+        fileExists_ |= !order_.listingFilter.Skips(line, ListingForm::Names);
     });
     const int code = RunTransfer(listing, request.command, request.name);
     return code == ftp::kProtocolError && TellsOfMissingFile(lastReply_) ? 0 : code;
 }
 
 void FTP::ParseListingLine(std::string_view line, ListingForm form) {
-    if (!choices.listingFilter.Skips(line, form)) {
+    if (!order_.listingFilter.Skips(line, form)) {
         // No handler can empty the store: that takes an operation.
         const ListingEntry& entry = entries_.emplace_back(::ParseListingLine(line, form));
         RaiseEvent(ftp::kDirListEvent, entry.line.c_str(), entry.name.c_str(), entry.isDirectory,

@@ -83,6 +83,68 @@ TEST_F(FtpFaultsTest, LocalFailuresAreTheResult) {
     EXPECT_EQ(ftp.Text(FTP_ID(LAST_REPLY)) + " " + ftp.errors, "226 4 bytes 7 4 7 8 ");
 }
 
+TEST_F(FtpFaultsTest, WhatAHandlerSetsIsForTheNextOperation) {
+    FtpHost ftp(server_.Port());
+    const std::string next = ftp.folder.Put("next", "the second");
+    ftp.onEvent = [&](int event, void**) {
+        if (event == FTP_ID(ON_PI_TRAIL) || event == FTP_ID(ON_START_TRANSFER)) {
+            ftp.Set(FTP_ID(LOCAL_FILE), next);
+            ftp.Set(FTP_ID(REMOTE_FILE), "second");
+            ftp.Set(FTP_ID(USER), "other");
+            ftp.Set(FTP_ID(PASSWORD), "other");
+            ftp.Set(FTP_ID(START_BYTE), "4");
+            ftp.SetNumber(FTP_ID(SSL_ENABLED), 0);
+            EXPECT_EQ(ftp.Set(FTP_ID(REMOTE_HOST), "127.0.0.9"), 143);
+            EXPECT_EQ(ftp.SetNumber(FTP_ID(REMOTE_PORT), 1), 143);
+            EXPECT_EQ(ftp.Call(FTP_ID(DO_UPLOAD)), 143);
+        }
+    };
+    ASSERT_EQ(ftp.Upload("first", "first"), "0");
+    EXPECT_EQ(ftp.Text(FTP_ID(LAST_REPLY)), "226 5 bytes");
+    ftp.onEvent = nullptr;
+    ASSERT_EQ(ftp.Call(FTP_ID(DO_UPLOAD)), 0);
+    const std::string login = "\nPASS secret\nTYPE I\n", transfer = "PASV\nSTOR first\n";
+    EXPECT_EQ(Commands(), "USER anonymous" + login + transfer +
+                              "USER other\nPASS other\nTYPE I\nPASV\nREST 4\nSTOR second\n");
+}
+
+// Each line is what the host does, and what the server gets then.
+TEST_F(FtpFaultsTest, AJobLeavesNothingToTheNext) {
+    FtpHost ftp(server_.Port());
+    ftp.Set(FTP_ID(REMOTE_FILE), "order.edi");
+    auto sent = [&, seen = std::size_t{0}]() mutable {
+        const std::string commands = Commands().substr(seen);
+        seen += commands.size();
+        return commands;
+    };
+    const std::string login = "PASS secret\nTYPE I\n";
+    EXPECT_EQ(ftp.Call(FTP_ID(DO_DELETE_FILE), "old") | ftp.Call(FTP_ID(DO_MAKE_DIRECTORY), "new") |
+                  ftp.Int64(FTP_ID(FILE_SIZE)),
+              8000);
+    EXPECT_EQ(sent(), "USER anonymous\n" + login + "DELE old\nMKD new\nSIZE order.edi\n");
+
+    // What the server calls the folder can be read, and is no order for another account.
+    EXPECT_EQ(ftp.Text(FTP_ID(REMOTE_PATH)), "/home/anonymous");
+    ftp.Set(FTP_ID(PASSWORD), "");  // wiped, which names no other account
+    EXPECT_EQ(ftp.Call(FTP_ID(DO_DELETE_FILE), "old"), 0);
+    EXPECT_EQ(sent(), "PWD\nDELE old\n");
+    ftp.Set(FTP_ID(USER), "b");
+    ftp.Set(FTP_ID(PASSWORD), "secret");
+    EXPECT_EQ(ftp.Call(FTP_ID(DO_DELETE_FILE), "old"), 0);
+    EXPECT_EQ(sent(), "USER b\n" + login + "DELE old\n");
+
+    EXPECT_EQ(ftp.Set(FTP_ID(REMOTE_PATH), "in") | ftp.Set(FTP_ID(REMOTE_PATH), "edi"), 0);
+    EXPECT_EQ(sent(), "CWD in\nCWD edi\n");
+    server_.Stop();
+    ASSERT_TRUE(server_.Start(ScriptedFtpServer()));
+    EXPECT_EQ(ftp.Call(FTP_ID(DO_DELETE_FILE), "old"), 0);
+    EXPECT_EQ(Commands(), "USER b\n" + login + "CWD in/edi\nDELE old\n");
+    ftp.Set(FTP_ID(USER), "c");
+    EXPECT_EQ(ftp.Set(FTP_ID(REMOTE_PATH), "out"), 0);
+    EXPECT_EQ(ftp.Call(FTP_ID(DO_DELETE_FILE), "old"), 0);
+    EXPECT_TRUE(Commands().ends_with("USER c\n" + login + "CWD out\nDELE old\n")) << Commands();
+}
+
 TEST_F(FtpFaultsTest, AnIdleSessionThatTheServerClosedIsOpenedAnew) {
     FtpHost ftp(server_.Port());
     ASSERT_EQ(ftp.Download("whole"), "0");

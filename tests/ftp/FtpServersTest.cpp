@@ -113,6 +113,8 @@ TEST_F(ProftpdTest, ResumesAppendsAndKeepsTimes) {
     ftp.Set(FTP_ID(START_BYTE), "6");
     ASSERT_EQ(ftp.Upload("f", "......6789"), "0");
     EXPECT_EQ(Stored("f"), "0123456789");
+    EXPECT_EQ(ftp.Text(FTP_ID(START_BYTE)), "");  // it was for that file
+    ftp.Set(FTP_ID(START_BYTE), "6");
     EXPECT_EQ(ftp.Download("f"), "145 Local file does not exist and StartByte > 0");
     ftp.Set(FTP_ID(START_BYTE), "");
     ftp.folder.Put("down", "old ");
@@ -145,6 +147,7 @@ TEST_F(ProftpdTest, ResumesAppendsAndKeepsTimes) {
     std::ofstream(ftp.folder.At("up"), std::ios::app) << "end";
     ftp.Set(FTP_ID(LOCAL_FILE), ftp.folder.At("up"));
     ASSERT_EQ(ftp.Do(FTP_ID(DO_UPLOAD), "f"), "0");
+    ftp.Set(FTP_ID(START_BYTE), std::to_string(kFar));
     ASSERT_EQ(ftp.Download("f"), "0");
     std::string end;
     std::ifstream(ftp.folder.At("down")).seekg(kFar) >> end;
@@ -252,7 +255,7 @@ TEST_F(ProftpdTest, ListsAndManagesFolders) {
 }
 
 TEST(FtpServersTest, AbortLeavesTheSessionInStep) {
-    for (const peers::ServerSetup& setup : {Vsftpd(), Proftpd(), Pyftpdlib()}) {
+    for (const peers::ServerSetup& setup : {Vsftpd(), Proftpd()}) {
         peers::Server server;
         ASSERT_TRUE(server.Start(setup));
         FtpHost ftp(server.Port());

@@ -5,6 +5,7 @@
 #include "ftp/FtpListing.h"
 #include "ftp/FtpReplyReader.h"
 #include "ftp/FtpUrl.h"
+#include "net/RemoteFolder.h"
 
 namespace {
 
@@ -81,6 +82,18 @@ TEST(FtpAddressesTest, ReadsPassiveReplies) {
         ports += std::to_string(port) + " ";
     }
     EXPECT_EQ(ports, "5000 5001 6000 5000 5001 ");
+}
+
+TEST(RemoteFolderTest, FollowsSteps) {
+    static constexpr const char* kCases[][3] = {
+        {"", "a/../b", "a/../b"}, {"a", "b/./c/", "a/b/c"}, {"a/b", "/c", "/c"},
+        {"a", "..", ""},          {"a/b/", "..", "a/"},     {"a/b", "../../..", ".."},
+        {"..", "..", "../.."},    {"/", "a", "/a"},         {"/a", "..", "/"},
+        {"a/", "b", "a/b"},       {"/", "..", "/.."},
+    };
+    for (const auto& [folder, step, joined] : kCases) {
+        EXPECT_EQ(JoinFolder(folder, step), joined) << folder << " and " << step;
+    }
 }
 
 TEST(FtpListingTest, FindsNameSizeTimeAndKind) {

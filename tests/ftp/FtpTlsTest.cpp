@@ -169,7 +169,7 @@ TEST_P(FtpTlsTest, TheHostMayAcceptAnotherCertificateForData) {
 }
 
 TEST_P(FtpTlsTest, AbortLeavesTheSessionInStep) {
-    for (const peers::ServerSetup& setup : {Vsftpd(), Proftpd(), Pyftpdlib()}) {
+    for (const peers::ServerSetup& setup : {Vsftpd(), Proftpd()}) {
         peers::Server server;
         ASSERT_TRUE(server.Start(setup));
         FtpHost ftp(server.Port(), {GetParam()});

@@ -39,7 +39,7 @@ constexpr PropertyRow kProperties[] = {
     Property<&FTP::IsIdle>(20, "Idle", "No operation is running"),
     Property<&FTP::GetLastReply>(21, "LastReply", "The last line from the server"),
     Property<&FTP::GetLocalFile, &FTP::SetLocalFile>(
-        22, "LocalFile", "The local file of a transfer; a name drops the upload stream"),
+        22, "LocalFile", "The local file of a transfer; a name drops the streams"),
     rows::LocalHost(23),
     Property<&FTP::GetOverwrite, &FTP::SetOverwrite>(
         24, "Overwrite", "A download may write to a LocalFile that exists"),
@@ -54,7 +54,8 @@ constexpr PropertyRow kProperties[] = {
     Property<&FTP::GetRemotePath, &FTP::SetRemotePath>(
         29, "RemotePath",
         "The current folder; while connected, reading asks for it and writing changes it"),
-    rows::RemotePort(30),
+    Property<&TcpSocket::GetRemotePort, &FTP::SetServerPort>(30, "RemotePort",
+                                                             "Port of the server"),
     rows::SslAcceptServerCertEncoded(31),
     rows::SslCertEncoded(32),
     rows::SslCertStore(33),
@@ -65,7 +66,7 @@ constexpr PropertyRow kProperties[] = {
     rows::SslServerCertEncoded(38),
     rows::SslStartMode(39),
     Property<&FTP::GetStartByte, &FTP::SetStartByte>(
-        40, "StartByte", "Where transfers start, in decimal (REST); it stays set"),
+        40, "StartByte", "Where transfers start, in decimal (REST); empty again after a success"),
     rows::Timeout(41),
     Property<&FTP::GetTransferMode, &FTP::SetTransferMode>(
         42, "TransferMode", "1 text, whose line ends the server converts; 0 and 2 binary"),
@@ -77,8 +78,8 @@ constexpr MethodRow kMethods[] = {
         2, "Abort", {}, "From a handler: ends the running operation and keeps the session"),
     Method<&FTP::Run<Operation::Append>>(3, "Append", {}, "As Upload, to the end of RemoteFile"),
     rows::Config(4),
-    Method<&FTP::RunOn<Operation::DeleteFile>>(5, "DeleteFile", {"fileName"},
-                                               "Deletes a remote file"),
+    Method<&FTP::RunWith<Operation::DeleteFile>>(5, "DeleteFile", {"fileName"},
+                                                 "Deletes a remote file"),
     rows::DoEvents(6),
     Method<&FTP::Run<Operation::Download>>(
         7, "Download", {},
@@ -92,10 +93,10 @@ constexpr MethodRow kMethods[] = {
     Method<&FTP::Run<Operation::Logoff>>(11, "Logoff", {}, "Says QUIT and closes"),
     Method<&FTP::Run<Operation::Logon>>(
         12, "Logon", {}, "Connects and logs in; other operations do so when they must"),
-    Method<&FTP::RunOn<Operation::MakeDirectory>>(13, "MakeDirectory", {"name"},
-                                                  "Makes a remote folder"),
-    Method<&FTP::RunOn<Operation::RemoveDirectory>>(14, "RemoveDirectory", {"name"},
-                                                    "Removes a remote folder"),
+    Method<&FTP::RunWith<Operation::MakeDirectory>>(13, "MakeDirectory", {"name"},
+                                                    "Makes a remote folder"),
+    Method<&FTP::RunWith<Operation::RemoveDirectory>>(14, "RemoveDirectory", {"name"},
+                                                      "Removes a remote folder"),
     Method<&FTP::RunWith<Operation::RenameFile>>(15, "RenameFile", {"newName"},
                                                  "Renames RemoteFile"),
     Method<&FTP::Reset>(16, "Reset", {},

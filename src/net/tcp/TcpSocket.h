@@ -179,6 +179,8 @@ public:
     // server's name, our certificate and the accepted one. It offers the other's session if asked;
     // else its own last one, if Tls().reuseSession is on. All this holds until Init.
     void CopyTlsSettings(TcpSocket& other, bool withSession = false);
+    // Without the settings: as the other's latest connection was made.
+    void BorrowTls(TcpSocket& other, bool withSession);
 
     // Makes code and text those of the running operation, and returns the code.
     virtual int SetPendingError(int code, std::string_view text);

@@ -45,8 +45,12 @@ int TcpSocket::CreateTlsChannel(TlsRole role, TlsCallbackAdapter& adapter,
 
 void TcpSocket::CopyTlsSettings(TcpSocket& other, bool withSession) {
     Tls() = other.Tls();
+    other.GetTlsState().SelectIdentity(other.Certificates(), other.Tls());
+    BorrowTls(other, withSession);
+}
+
+void TcpSocket::BorrowTls(TcpSocket& other, bool withSession) {
     TlsState& lender = other.GetTlsState();
-    lender.SelectIdentity(other.Certificates(), other.Tls());
     GetTlsState().BorrowFrom(lender, other.RemoteHostName(),
                              withSession ? lender.Session() : nullptr);
 }

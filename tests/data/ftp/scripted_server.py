@@ -68,6 +68,9 @@ class Session:
         self.listener, self.active_port = None, int(high) * 256 + int(low)
         self.say("200 Port")
 
+    def PWD(self, _):
+        self.say('257 "/home/%s"' % self.user)
+
     def SIZE(self, _):
         self.say("213 %d" % len(TEXT))
 
