@@ -349,8 +349,13 @@ HostStream* ComponentInstance::AttachStream(int methodId, void* slot) {
     return &hostObjects_.try_emplace(slot, static_cast<QuorvelEDI_HostStream*>(slot)).first->second;
 }
 
+// A handler's success leaves the failure that the running call may be about to return.
 int ComponentInstance::FinishCall(int code) {
-    engine_->FillErrorText(code);
+    if (code != 0) {
+        engine_->FillErrorText(code);
+    } else if (depth_ == 1 && *engine_->LastErrorText() != '\0') {
+        engine_->SetErrorText("");
+    }
     engine_->SetLastErrorCode(code);
     return code;
 }

@@ -28,7 +28,8 @@ public:
     // Forgets the last error and sets the wait flag again; derived classes extend it.
     void ResetState();
 
-    // --- Errors. The text persists until the next failure replaces it. ---
+    // --- Errors. The text persists until the next failure replaces it, or a call of the host
+    // succeeds. ---
     int LastErrorCode() const { return lastErrorCode_; }
     const char* LastErrorText() const { return lastErrorText_.Data(); }
     void SetLastErrorCode(int code) { lastErrorCode_ = code; }
