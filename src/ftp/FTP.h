@@ -130,6 +130,7 @@ protected:
     int FireConnected(int code, const char* description) override;
     int FireDisconnected(int code, const char* description) override;
     int FireDataIn(std::string_view bytes, bool endOfLine) override;
+    bool NeedsFarewell() const override { return false; }  // replies have confirmed everything
 
 private:
     enum class Trail : std::uint8_t { Sent, Received, Information };

@@ -24,6 +24,10 @@ public:
 
     void HandleMessage(const platform::Message& message) override;
 
+protected:
+    // The reply on the control connection confirms a transfer.
+    bool NeedsFarewell() const override { return false; }
+
 private:
     std::uint32_t OpenListener(const platform::Address& local);
     void AcceptConnection();

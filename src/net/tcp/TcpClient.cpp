@@ -21,12 +21,10 @@ int TcpClient::Connect(bool on, int code) {
     }
     if (code != 0) {
         Abort(code);
-    } else if (IsConnected() && Options().linger && IsOutputBlocked()) {
-        return ReportFailure(kOutputUnsent);
-    } else {
-        DoClose(0);
+        return 0;
     }
-    return 0;
+    const bool isBlocked = IsConnected() && Options().linger && IsOutputBlocked();
+    return isBlocked ? ReportFailure(kOutputUnsent) : CloseInOrder();
 }
 
 int TcpClient::StartTls() {

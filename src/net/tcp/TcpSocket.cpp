@@ -208,11 +208,7 @@ bool TcpSocket::IsNegotiating() const {
 }
 
 int TcpSocket::SetConnected(bool on) {
-    if (on) {
-        return StartConnect();
-    }
-    DoClose(0);
-    return 0;
+    return on ? StartConnect() : CloseInOrder();
 }
 
 int TcpSocket::StartConnect() {
@@ -389,22 +385,60 @@ void TcpSocket::ReceiveFromProxy(std::string_view bytes) {
 
 // --- Closing ---
 
-void TcpSocket::DoClose(int code) {
+std::shared_ptr<Farewell> TcpSocket::Close(int code) {
     if (code == 0 && PostponesClose()) {
-        return;
+        return nullptr;
     }
     const std::uint64_t serial = serial_;
     DeliverBeforeClose(code != 0 && GetSocket().HasEnded());
     if (serial == serial_ && code == 0) {
         SendCloseNotify();
     }
+    std::shared_ptr<Farewell> farewell;
     if (serial == serial_) {
         FlushOutput();
         if (DescribeSocketError(code) != nullptr) {
             ReportSocketError(code);  // whatever the handlers have left
         }
+        if (code == 0 && IsConnected() && Options().linger && NeedsFarewell()) {
+            farewell = Farewell::Begin(GetMailbox(), GetSocket());
+        }
         EndConnection(code, CloseMode::Orderly);
     }
+    return farewell;
+}
+
+int TcpSocket::CloseInOrder() {
+    const bool waits = GetTimeout() != 0 && IsOutsideOtherCalls();
+    if (waits) {
+        ClearInterruptRequest();
+    }
+    const std::shared_ptr<Farewell> farewell = Close(0);
+    return waits && farewell != nullptr && IsAlive() ? AwaitFarewell(*farewell) : 0;
+}
+
+int TcpSocket::AwaitFarewell(Farewell& farewell) {
+    NoteTransfer();
+    std::size_t unconfirmed = 0;
+    const int code = WaitUntil([&] {
+        const std::size_t before = std::exchange(unconfirmed, farewell.UnconfirmedBytes());
+        if (before != unconfirmed) {
+            NoteTransfer();
+        }
+        return farewell.IsDone();
+    });
+    if (code != 0) {
+        farewell.End();
+    }
+    unconfirmed = farewell.UnconfirmedBytes();
+    if (unconfirmed == 0 || WasInterrupted()) {
+        return unconfirmed == 0 ? ReportFailure(0, "") : code;
+    }
+    const int lost = ReportSocketError(farewell.Failure() != 0 ? farewell.Failure()
+                                                               : platform::kConnectionTimedOut);
+    const std::string text = LastErrorText();
+    return ReportFailure(lost, {text, ". The peer has not confirmed the last ",
+                                std::to_string(unconfirmed), " bytes."});
 }
 
 void TcpSocket::Abort(int code, bool reset) {

@@ -23,6 +23,7 @@
 #include "net/TlsChannel.h"
 #include "net/proxy/FirewallSettings.h"
 #include "net/proxy/ProxyHandshake.h"
+#include "net/tcp/Farewell.h"
 
 inline constexpr Failure kAlreadyConnected{
     104, "Already connected. If you want to reconnect, close the current connection first."};
@@ -89,8 +90,12 @@ public:
     // --- The connection. ---
     // True starts a connect, whose end OnSocketConnected tells; false is DoClose(0).
     [[nodiscard]] virtual int SetConnected(bool on);
-    // Delivers what has arrived, if delivery is on, says close_notify under TLS, and closes.
-    void DoClose(int code);
+    // Delivers what has arrived, if delivery is on, says close_notify under TLS, and closes. With
+    // the code 0 and Linger on, the peer can still take all that was sent: see Farewell.
+    void DoClose(int code) { (void)Close(code); }
+    // DoClose(0), which then waits until the peer has everything, if there is a Timeout and nothing
+    // waits further out. It fails if that stays open.
+    [[nodiscard]] int CloseInOrder();
     // The end of an upload: waits until all output is sent and, under TLS, for the peer's answer to
     // close_notify; then closes. After a failure the connection is left as it is.
     [[nodiscard]] int CloseAndWait();
@@ -236,6 +241,8 @@ protected:
         firewall_.swap(other);
         return other;
     }
+    // False where the protocol has confirmed before the close that everything has arrived.
+    virtual bool NeedsFarewell() const { return true; }
     // Asked by DoClose(0). With true the derived class has a last word to say, and closes after it.
     virtual bool PostponesClose() { return false; }
     // Forgets the connection without a notification. Who keeps state of one extends it.
@@ -274,6 +281,8 @@ private:
     int OpenAndConnect();
     void FinishConnect(int code);
     int ApplyOptions();
+    std::shared_ptr<Farewell> Close(int code);
+    int AwaitFarewell(Farewell& farewell);
     void EndConnection(int code, platform::CloseMode mode);
     void WatchIdleTime();
     void OnIdleTimer();

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <utility>
 
 #include "platform/system.h"
 
@@ -102,6 +103,8 @@ private:
 Mailbox::Mailbox() : creator_(ThisThread()) {}
 
 Mailbox::~Mailbox() {
+    // What it owns may call it until the end.
+    const auto owned = std::exchange(entries_, {});
     if (epoll_ >= 0) {
         close(epoll_);
     }
@@ -143,17 +146,17 @@ void Mailbox::Release() {
     }
 }
 
-std::uint64_t Mailbox::Add(Receiver& receiver) {
+std::uint64_t Mailbox::Add(Receiver& receiver, std::shared_ptr<void> owner) {
     if (!listed_) {
         RenewFamily(creator_, weak_from_this());
         listed_ = true;
     }
-    entries_.emplace(++lastNumber_, Entry{&receiver});
+    entries_.emplace(++lastNumber_, Entry{&receiver, std::move(owner)});
     return lastNumber_;
 }
 
 void Mailbox::Remove(std::uint64_t number) {
-    entries_.erase(number);
+    const auto removed = entries_.extract(number);  // whose owner may look for it once more
 }
 
 // A descriptor is never taken out of the epoll, which a forked child shares with its parent:
@@ -165,7 +168,8 @@ int Mailbox::Watch(int descriptor, std::uint64_t number, Source& source) {
     epoll_event event{};
     event.events = EPOLLIN | EPOLLOUT | EPOLLPRI | EPOLLRDHUP | EPOLLET;
     event.data.u64 = number;
-    if (epoll_ctl(epoll_, EPOLL_CTL_ADD, descriptor, &event) != 0) {
+    if (epoll_ctl(epoll_, EPOLL_CTL_ADD, descriptor, &event) != 0 &&
+        (errno != EEXIST || epoll_ctl(epoll_, EPOLL_CTL_MOD, descriptor, &event) != 0)) {
         return errno;
     }
     entries_.at(number).source = &source;

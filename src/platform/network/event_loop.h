@@ -70,11 +70,13 @@ public:
     // Whether a delivery, or a call besides the present one, is under way.
     bool IsInNestedCall() const { return holds_ > 1 || deliveries_ > 0; }
 
-    // A new number for each connection, never used again and never 0.
-    std::uint64_t Add(Receiver& receiver);
+    // A new number for each connection, never used again and never 0. The mailbox keeps the owner
+    // of the receiver, if one is given, until the number is removed.
+    std::uint64_t Add(Receiver& receiver, std::shared_ptr<void> owner = nullptr);
     // Its messages, queued and later ones, are dropped.
     void Remove(std::uint64_t number);
     // Tells the source about the descriptor until that is closed or the number removed. 0 or errno.
+    // A descriptor that is watched already changes over to this number.
     int Watch(int descriptor, std::uint64_t number, Source& source);
     void Unwatch(std::uint64_t number);
 
@@ -94,6 +96,7 @@ public:
 private:
     struct Entry {
         Receiver* receiver;
+        std::shared_ptr<void> owner;
         Source* source = nullptr;
         unsigned queuedEvents = 0;
     };

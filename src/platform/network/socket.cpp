@@ -1,8 +1,10 @@
 #include "platform/network/socket.h"
 
 #include <fcntl.h>
+#include <linux/sockios.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <poll.h>
 #include <sys/ioctl.h>
 #include <sys/uio.h>
 #include <unistd.h>
@@ -97,9 +99,13 @@ std::uint32_t Socket::Open(Family family, SocketType type) {
     return family == Family::IPv6 ? SetDualStack(false) : 0;
 }
 
-void Socket::Adopt(Socket& accepted) {
+void Socket::Adopt(Socket& other) {
     Close(CloseMode::Release);
-    descriptor_ = std::exchange(accepted.descriptor_, -1);
+    if (other.mailbox_ != nullptr) {
+        std::exchange(other.mailbox_, nullptr)->Unwatch(other.number_);
+    }
+    descriptor_ = std::exchange(other.descriptor_, -1);
+    other.state_ = {};
 }
 
 void Socket::Close(CloseMode mode) {
@@ -276,6 +282,31 @@ std::uint32_t Socket::Receive(std::span<char> buffer, std::size_t* received) {
 std::size_t Socket::UnreadBytes() const {
     int count = 0;
     return ioctl(descriptor_, FIONREAD, &count) == 0 ? static_cast<std::size_t>(count) : 0;
+}
+
+bool Socket::HasPeerClosed() const {
+    pollfd look{descriptor_, POLLRDHUP, 0};
+    return poll(&look, 1, 0) > 0;
+}
+
+std::uint32_t Socket::CheckFailure() {
+    int error = 0;
+    socklen_t length = sizeof error;
+    getsockopt(descriptor_, SOL_SOCKET, SO_ERROR, &error, &length);
+    return error == 0 ? Failure() : NoteFailure(SocketErrorOf(error));
+}
+
+void Socket::EndOutput() {
+    state_.outputEnded = shutdown(descriptor_, SHUT_WR) == 0;
+}
+
+std::size_t Socket::UnconfirmedBytes() const {
+    int count = 0;
+    if (ioctl(descriptor_, SIOCOUTQ, &count) != 0) {
+        return 0;
+    }
+    const int endMark = state_.outputEnded ? 1 : 0;  // it counts like a byte
+    return static_cast<std::size_t>(std::max(count - endMark, 0));
 }
 
 std::uint32_t Socket::NoteFailure(std::uint32_t error) {

@@ -27,6 +27,7 @@ inline constexpr std::uint32_t kConnectionAborted = 10053;
 inline constexpr std::uint32_t kConnectionReset = 10054;
 inline constexpr std::uint32_t kNoBufferSpace = 10055;
 inline constexpr std::uint32_t kNotConnected = 10057;
+inline constexpr std::uint32_t kConnectionTimedOut = 10060;
 inline constexpr std::uint32_t kConnectionRefused = 10061;
 inline constexpr std::uint32_t kHostNotFound = 11001;
 
@@ -52,8 +53,8 @@ public:
 
     // An IPv6 socket speaks IPv6 only, until SetDualStack says otherwise.
     std::uint32_t Open(Family family, SocketType type = SocketType::Stream);
-    // Takes the descriptor of an accepted socket that is not watched yet.
-    void Adopt(Socket& accepted);
+    // Takes the descriptor of another stream socket, which is not watched any more.
+    void Adopt(Socket& other);
     void Close(CloseMode mode);
     bool IsOpen() const { return descriptor_ >= 0; }
     int Descriptor() const { return descriptor_; }
@@ -80,8 +81,16 @@ public:
     std::size_t UnreadBytes() const;
     // The peer has closed, or the connection has failed; bytes may still be unread.
     bool HasEnded() const { return state_.ended; }
+    // The same, asked of the system: nobody may have pumped the mailbox for long.
+    bool HasPeerClosed() const;
     // The first error that a call has met, after which nothing can be sent; else 0.
     std::uint32_t Failure() const { return state_.firstError; }
+    // The same, but asks the system first.
+    std::uint32_t CheckFailure();
+    // Tells the peer that nothing more will come, behind what was sent.
+    void EndOutput();
+    // What the peer's system has not confirmed of all that was sent. A failure leaves it as it is.
+    std::size_t UnconfirmedBytes() const;
 
     // Without `to` it goes where the socket is connected to; `from` chooses an IPv4 source address.
     std::uint32_t SendDatagram(std::string_view bytes, const Address* to, const Address* from);
@@ -127,6 +136,7 @@ private:
         bool ended = false;
         bool sawUrgent = false;  // a read stops at urgent data, so a short one is not the last
         bool closePosted = false;
+        bool outputEnded = false;
         std::uint32_t firstError = 0;
     };
 

@@ -182,6 +182,7 @@ TEST_F(MllpServerTest, AFullTableTurnsClientsAway) {
 }
 
 TEST_F(MllpServerTest, WithoutDescriptorsClientsAreTurnedAway) {
+    const auto descriptors = CountDescriptors();
     // The sanitizers need descriptors when they first meet a type, so let them meet all before.
     {
         const RawSocket second = server.Join();
@@ -191,6 +192,8 @@ TEST_F(MllpServerTest, WithoutDescriptorsClientsAreTurnedAway) {
         ASSERT_EQ(server.Disconnect(kOther), 0);
         server.errors.clear();
     }
+    // The loop ends the connection once the client has closed it.
+    ASSERT_TRUE(server.Until([&] { return CountDescriptors() == descriptors; }));
     RawSocket clients[] = {RawSocket::To(server.Port()), RawSocket::To(server.Port())};
     rlimit usual{};
     getrlimit(RLIMIT_NOFILE, &usual);
