@@ -177,7 +177,7 @@ const SettingTable& SocketSettings::GetSettingTable() const {
             "Sum of 48 (SSL 3.0), 192 (TLS 1.0), 768 (TLS 1.1), 3072 (TLS 1.2) and 12288 (TLS 1.3, "
             "which chooses the internal engine)"),
         TlsSetting<&TlsSettings::enableRenegotiation>(
-            "SSLEnableRenegotiation", "True", "Lets the peer renegotiate on the system's TLS"),
+            "SSLEnableRenegotiation", "True", "Lets the peer renegotiate, ten times a minute"),
         TlsSetting<&TlsSettings::includeCertChain>(
             "SSLIncludeCertChain", "False",
             "The certificate events of the system's TLS show the whole chain"),

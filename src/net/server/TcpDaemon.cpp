@@ -10,6 +10,7 @@ using platform::CloseMode;
 
 namespace {
 
+constexpr int kHandshakeSeconds = 30;
 constexpr Failure kAlreadyListening{104, "Torvane is already listening."};
 constexpr Failure kPortInUse{106, "Cannot change LocalPort when Torvane is Listening."};
 constexpr Failure kHostInUse{107, "Cannot change LocalHost when Torvane is Listening."};
@@ -255,8 +256,10 @@ void TcpDaemon::OnAccepted(DaemonConnection& connection) {
         return OnConnected(connection.Id(), 0, "OK");
     }
     LendTls(connection);
-    const int handshakeTimeout = listener_.handshakeTimeoutSeconds;
-    connection.StartServerTls(handshakeTimeout > 0 ? handshakeTimeout : connection.GetTimeout());
+    int seconds = listener_.handshakeTimeoutSeconds;
+    seconds = seconds > 0 ? seconds : connection.GetTimeout();
+    // Silent clients must not take all places for ever.
+    connection.StartServerTls(seconds > 0 ? seconds : kHandshakeSeconds);
 }
 
 // --- Connections ---

@@ -54,8 +54,9 @@ const SettingTable& TcpDaemon::GetSettingTable() const {
             "A number of a connection that, unlike its id, is not used again"),
         FieldSetting<&T::listener_, &Listener::handshakeTimeoutSeconds>(
             "DefaultConnectionTimeout", "0",
-            "Seconds that a client may take for its TLS handshake; 0 leaves that to the "
-            "connection's Timeout"),
+            "Seconds that a client may take for its TLS handshake; with 0, the connection's "
+            "Timeout "
+            "or, where that is 0 too, 30"),
         FieldSetting<&T::Tls, &TlsSettings::enabledCipherSuites>(
             "DefaultSSLEnabledCipherSuites", "", "Another name of SSLEnabledCipherSuites"),
         FunctionSetting<&T::ConfigOptional<&TcpOptions::inBufferSize>>(

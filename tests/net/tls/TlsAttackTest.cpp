@@ -417,6 +417,26 @@ TEST(TlsAttackTest, OnlyTheOfferedSessionIsResumed) {
     }
 }
 
+namespace {
+
+// In place of the server's own, and signed with its key.
+void SendKeyExchange(EnginePair& pair, std::uint16_t schemeId, const std::string& parameters) {
+    const auto randoms = std::make_shared<std::string>();
+    const Edit keepRandom = [=](std::string& body) { *randoms += body.substr(kRandomPlace, 32); };
+    EditBody(pair, kServer, Type::ClientHello, keepRandom);
+    EditBody(pair, kClient, Type::ServerHello, keepRandom);
+    EditBody(pair, kClient, Type::ServerKeyExchange, [=](std::string& body) {
+        const SignatureScheme& scheme = *FindSignatureScheme(schemeId);
+        ByteString digest, signature;
+        ASSERT_EQ(CertificateKey::Digest(scheme, *randoms + parameters, digest), 0);
+        ASSERT_EQ(LoadIdentity("rsa")->signingKey.Sign(scheme, digest.View(), signature), 0);
+        body = parameters;
+        body += TlsWriter().U16(scheme.id).Field(2, signature.View()).View();
+    });
+}
+
+}  // namespace
+
 TEST(TlsAttackTest, SignedGroupsAreCheckedToo) {
     const std::string prime(256, '\xFF');
     const struct {
@@ -436,21 +456,9 @@ TEST(TlsAttackTest, SignedGroupsAreCheckedToo) {
         SCOPED_TRACE(&c - cases);
         EnginePair pair(kMask12);
         pair.client.settings.enabledCipherSuites = "TLS_DHE_RSA_WITH_AES_128_CBC_SHA";
-        std::string randoms;
-        const Edit keepRandom = [&](std::string& body) {
-            randoms += body.substr(kRandomPlace, 32);
-        };
-        EditBody(pair, kServer, Type::ClientHello, keepRandom);
-        EditBody(pair, kClient, Type::ServerHello, keepRandom);
-        EditBody(pair, kClient, Type::ServerKeyExchange, [&](std::string& body) {
-            const SignatureScheme& scheme = *FindSignatureScheme(0x0401);
-            TlsWriter parameters;
-            parameters.Field(2, c.p).Field(2, c.g).Field(2, c.y);
-            ByteString digest, signature;
-            ASSERT_EQ(CertificateKey::Digest(scheme, randoms.append(parameters.View()), digest), 0);
-            ASSERT_EQ(LoadIdentity("rsa")->signingKey.Sign(scheme, digest.View(), signature), 0);
-            body = parameters.U16(scheme.id).Field(2, signature.View()).View();
-        });
+        TlsWriter parameters;
+        parameters.Field(2, c.p).Field(2, c.g).Field(2, c.y);
+        SendKeyExchange(pair, 0x0401, std::string(parameters.View()));
         if (c.code != 0) {
             ExpectRefusal(pair, kClient, c.code, c.code == 286 ? "Received a weak" : "ILLEGAL", 47);
             continue;
@@ -460,6 +468,49 @@ TEST(TlsAttackTest, SignedGroupsAreCheckedToo) {
                  [&](std::string& b) { length = b.size(); });
         pair.Connect();
         EXPECT_EQ(length, 2 + c.p.size());
+    }
+}
+
+TEST(TlsAttackTest, WhatWasNotOfferedIsRefusedThoughItIsSigned) {
+    KeyExchangeParams key;
+    ASSERT_EQ(key.SetUpGroup(*FindGroup(24)), 0);
+    const std::string p384(TlsWriter().U8(3).U16(24).Field(1, key.PublicBytes()).View());
+    const struct {
+        const char *signatures, *groups;
+        std::uint16_t scheme;
+        const char* refusal;  // null when it was offered
+    } cases[] = {
+        {"sha256-rsa", "ecdhe_secp384r1", 0x0201, "Failed to verify key exchange signature"},
+        {"sha256-rsa,sha1-rsa", "ecdhe_secp384r1", 0x0201, nullptr},
+        {"sha256-rsa", "ecdhe_secp256r1", 0x0401, "ILLEGAL_PARAMETER"},
+        {"sha256-rsa", "ecdhe_secp384r1", 0x0401, nullptr},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        EnginePair pair(kMask12);
+        pair.client.settings.tls12Signatures = c.signatures;
+        pair.client.settings.tls12Groups = c.groups;
+        SendKeyExchange(pair, c.scheme, p384);
+        if (c.refusal != nullptr) {
+            ExpectRefusal(pair, kClient, 276, c.refusal, 47);
+        } else {  // the server does not know the key that it has sent
+            EXPECT_FALSE(pair.Connect());
+            EXPECT_TRUE(pair.client.HasLogged("ClientKeyExchange message"));
+        }
+    }
+}
+
+TEST(TlsAttackTest, AServerMayAskForANewHandshakeOnlyWithLeaveAndNotForEver) {
+    for (const bool isAllowed : {false, true}) {
+        EnginePair pair(kMask12);
+        pair.client.settings.enableRenegotiation = isAllowed;
+        pair.UseNullCipher();
+        ASSERT_TRUE(pair.Connect());
+        for (int i = 0; i < 20 && pair.client.Receive(Plain(Type::HelloRequest, "")) == 0; ++i) {
+            pair.Run();
+        }
+        EXPECT_EQ(pair.client.handshakes, isAllowed ? 11 : 1);
+        EXPECT_EQ(pair.client.errors, isAllowed ? "276 The peer renegotiates too often.\n" : "");
     }
 }
 

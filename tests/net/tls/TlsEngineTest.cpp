@@ -68,6 +68,9 @@ TEST(TlsEngineTest, EveryKindOfKeyProvesClientAndServer) {
             const bool fits =
                 name.starts_with("ed") ? version >= kTls12 : name != "dsa" || version < kTls13;
             EnginePair pair(MaskOfVersion(version), version == kSsl30 ? "rsa" : name, name);
+            if (name.starts_with("ed")) {  // only the list of TLS 1.3 can offer them
+                pair.client.settings.enabledProtocols |= kMask13;
+            }
             ASSERT_EQ(pair.Connect(), fits) << pair.client.errors << pair.server.errors;
             if (fits) {
                 EXPECT_EQ(pair.server.engine->Session()->peerChain, LoadIdentity(name)->chain);

@@ -99,12 +99,8 @@ TEST_P(TlsListenerPeerTest, FollowsARenegotiation) {
     EXPECT_EQ(listener.certificates.size(), 2U);
 }
 
-// --- The platform path alone ---
-
-using PlatformListenerPeerTest = TlsListenerPeerTest;
-
-TEST_F(PlatformListenerPeerTest, RefusesARenegotiationWhenToldTo) {
-    SecureListener listener(Engine::Platform);
+TEST_P(TlsListenerPeerTest, RefusesARenegotiationWhenToldTo) {
+    SecureListener listener(GetParam());
     Configure(listener, "SSLEnableRenegotiation=False");
     StartOpenSsl(listener, {"-msg"});
     ASSERT_TRUE(Echoes(listener, "before it\n"));
@@ -113,6 +109,24 @@ TEST_F(PlatformListenerPeerTest, RefusesARenegotiationWhenToldTo) {
     EXPECT_EQ(CountLines(listener.log, "Renegotiate is disabled. Send NO_RENEGOTIATION alert"), 1);
     EXPECT_EQ(CountLines(listener.events, "Connected 0"), 1);
 }
+
+TEST_P(TlsListenerPeerTest, EndsAConnectionThatRenegotiatesWithoutEnd) {
+    SecureListener listener(GetParam());
+    StartOpenSsl(listener, {});
+    ASSERT_TRUE(Echoes(listener, "before it\n"));
+    const auto handshakes = [&] { return CountLines(listener.events, "Connected 0"); };
+    for (int i = 1; i <= 10; ++i) {
+        client->Type("R\n");
+        ASSERT_TRUE(listener.Until([&] { return handshakes() == i + 1; })) << i;
+    }
+    client->Type("R\n");
+    ASSERT_TRUE(listener.Until([&] { return listener.events.back().starts_with("Disconnected"); }));
+    EXPECT_EQ(handshakes(), 11);
+}
+
+// --- The platform path alone ---
+
+using PlatformListenerPeerTest = TlsListenerPeerTest;
 
 TEST_F(PlatformListenerPeerTest, ResumesOnlyTls12AndOnlyWithoutClientCertificates) {
     static constexpr struct {

@@ -10,6 +10,7 @@
 #include <string>
 
 #include "net/TlsChannel.h"
+#include "net/tls/RenegotiationLimit.h"
 #include "net/tls/engine/handshake/TlsHandshake.h"
 
 // How a server lets the host choose another certificate for one client.
@@ -70,7 +71,8 @@ private:
     int ProcessHandshakeRecord(std::string_view content);
     int DispatchHandshakeMessage(std::string_view message);
     int OnHelloRequest();
-    int RefuseRenegotiation();
+    // Or refuses to, and goes on.
+    int Renegotiate();
     int SkipNewSessionTicket(TlsReader& body);
     int OnKeyUpdate(TlsReader& body);
     int UpdateKeys(TlsRole writer);
@@ -88,6 +90,7 @@ private:
     TlsRecordLayer records_;
     TlsHandshakeContext context_;
     std::unique_ptr<TlsHandshake> handshake_;
+    RenegotiationLimit renegotiations_;
     ByteString remainder_;    // the start of a record; after close_notify, all that followed
     std::string reassembly_;  // the start of a handshake message
     bool hasReceivedRecord_ = false;

@@ -78,10 +78,10 @@ int TlsEngine::DispatchHandshakeMessage(std::string_view message) {
         return OnKeyUpdate(body);
     }
     if (handshake_ == nullptr) {  // a client wants to renegotiate
-        if (!context_.hasSecureRenegotiation) {
-            return RefuseRenegotiation();
+        RETURN_IF_ERROR(Renegotiate());
+        if (handshake_ == nullptr) {
+            return 0;
         }
-        RETURN_IF_ERROR(StartHandshake());
     }
     return handshake_->DispatchHandshakeMessage(type, message);
 }
@@ -89,16 +89,21 @@ int TlsEngine::DispatchHandshakeMessage(std::string_view message) {
 int TlsEngine::OnHelloRequest() {
     records_.Log("HelloRequest message received; server wants to renegotiate connection");
     if (IsMessageExpected(role_, records_.IsTls13(), State(), HandshakeType::HelloRequest)) {
-        return context_.hasSecureRenegotiation ? StartHandshake() : RefuseRenegotiation();
+        return Renegotiate();
     }
     return records_.IsTls13() && IsEstablished() ? records_.FailUnexpectedMessage("HelloRequest")
                                                  : 0;
 }
 
-// Without RFC 5746 nothing binds the new handshake to this connection.
-int TlsEngine::RefuseRenegotiation() {
-    records_.Log("Renegotiate is disabled. Send NO_RENEGOTIATION alert message.");
-    return records_.SendAlert(AlertLevel::Warning, Alert::NoRenegotiation);
+int TlsEngine::Renegotiate() {
+    // Without RFC 5746 nothing binds the new handshake to this connection.
+    if (!context_.hasSecureRenegotiation || !context_.policy.allowsRenegotiation) {
+        records_.Log("Renegotiate is disabled. Send NO_RENEGOTIATION alert message.");
+        return records_.SendAlert(AlertLevel::Warning, Alert::NoRenegotiation);
+    }
+    return renegotiations_.AllowsOneMore()
+               ? StartHandshake()
+               : records_.FailWithAlert(Alert::HandshakeFailure, RenegotiationLimit::kExceeded);
 }
 
 int TlsEngine::SkipNewSessionTicket(TlsReader& body) {

@@ -18,11 +18,23 @@ std::vector<std::uint16_t> IdsOf(std::string_view list, const Row* (*find)(std::
 
 }  // namespace
 
+bool CoversScheme(std::span<const std::uint16_t> ids, const SignatureScheme& scheme) {
+    const bool isPair = scheme.kind != SignatureKind::RsaPss && scheme.kind != SignatureKind::EdDsa;
+    return std::any_of(ids.begin(), ids.end(), [&](std::uint16_t id) {
+        const auto coversByte = [&](int shift) {
+            const int code = id >> shift & 0xFF;
+            return code == kAnyPairCode || code == (scheme.id >> shift & 0xFF);
+        };
+        return id == scheme.id || (isPair && coversByte(8) && coversByte(0));
+    });
+}
+
 TlsPolicy::TlsPolicy(const TlsSettings& settings, std::string_view host,
                      TlsEngineOptions engineOptions)
     : options(engineOptions),
       protocolMask(settings.enabledProtocols),
       authenticatesClients(settings.authenticateClients),
+      allowsRenegotiation(settings.enableRenegotiation),
       serverName(host),
       cipherSuites(settings.enabledCipherSuites.empty() ? "*" : settings.enabledCipherSuites),
       protocols(settings.alpnProtocols),
@@ -55,16 +67,7 @@ bool TlsPolicy::AllowsSuite(const TlsCipherSuite& suite) const {
 }
 
 bool TlsPolicy::Names(const SignatureScheme& scheme) const {
-    const auto covers = [&](std::uint16_t pair) {
-        const auto coversByte = [&](int shift) {
-            const int code = pair >> shift & 0xFF;
-            return code == kAnyPairCode || code == (scheme.id >> shift & 0xFF);
-        };
-        return coversByte(8) && coversByte(0);
-    };
-    const bool isPair = scheme.kind != SignatureKind::RsaPss && scheme.kind != SignatureKind::EdDsa;
-    return Holds(tls13Schemes, scheme.id) ||
-           (isPair && std::any_of(tls12Pairs.begin(), tls12Pairs.end(), covers));
+    return CoversScheme(tls13Schemes, scheme) || CoversScheme(tls12Pairs, scheme);
 }
 
 const SignatureScheme* TlsPolicy::ChooseSignatureScheme(

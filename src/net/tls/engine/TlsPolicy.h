@@ -21,6 +21,9 @@ inline bool Holds(std::span<const std::uint16_t> ids, std::uint16_t id) {
     return std::find(ids.begin(), ids.end(), id) != ids.end();
 }
 
+// Whether the list has the scheme; an entry of TLS 1.2 may leave a half of its pair open.
+bool CoversScheme(std::span<const std::uint16_t> ids, const SignatureScheme& scheme);
+
 struct TlsPolicy {
     TlsPolicy(const TlsSettings& settings, std::string_view host, TlsEngineOptions engineOptions);
 
@@ -39,6 +42,7 @@ struct TlsPolicy {
     TlsEngineOptions options;
     std::uint32_t protocolMask;
     bool authenticatesClients;
+    bool allowsRenegotiation;
     std::string serverName;
     std::string cipherSuites;  // "*" for all
     std::string protocols;     // for ALPN

@@ -104,8 +104,11 @@ int TlsSspi::ProcessRecord(std::string_view record) {
     const Step step = channel_.Receive(record, plain);
     hasReceivedRecord_ = true;
     // A failure leaves libssl handshaking for good.
-    if (step.failure == 0 && !step.hasPeerClosed) {
-        isHandshaking_ |= channel_.IsHandshaking();
+    if (step.failure == 0 && !step.hasPeerClosed && channel_.IsHandshaking()) {
+        const bool isNew = !std::exchange(isHandshaking_, true);
+        if (isNew && channel_.Version() != kTls13 && !renegotiations_.AllowsOneMore()) {
+            return Fail(kTlsHandshakeFailed, RenegotiationLimit::kExceeded);
+        }
     }
     if (step.hasPeerClosed) {
         return OnCloseNotify();

@@ -142,6 +142,20 @@ void TlsClientHandshake::WriteTls12Extensions(TlsWriter& out) const {
     }
 }
 
+bool TlsClientHandshake::HasOffered(const SignatureScheme& scheme) const {
+    if (!offersTls13_ && policy_.tls12Pairs.empty()) {
+        return scheme.hash == TlsHash::Sha1;  // RFC 5246, section 7.4.1.4.1
+    }
+    return CoversScheme(offersTls13_ ? policy_.tls13Schemes : policy_.tls12Pairs, scheme);
+}
+
+// Without a list, any may be chosen (RFC 8422, section 4).
+bool TlsClientHandshake::HasOffered(const TlsGroup& group) const {
+    const std::vector<std::uint16_t>& groups =
+        offersTls13_ ? policy_.tls13Groups : policy_.tls12Groups;
+    return groups.empty() || Holds(groups, group.id);
+}
+
 int TlsClientHandshake::OnServerHello(TlsReader& body) {
     ServerHello hello;
     if (!hello.Read(body)) {

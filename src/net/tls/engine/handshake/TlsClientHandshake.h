@@ -14,6 +14,7 @@ public:
 private:
     int OnMessage(HandshakeType type, TlsReader& body) override;
     int AnswerFinished() override;
+    bool HasOffered(const SignatureScheme& scheme) const override;
 
     // --- TlsClientHandshake.cpp: the hellos ---
     void ChooseOfferedSession();
@@ -22,6 +23,7 @@ private:
     int SendClientHelloV2();
     void BuildClientHelloExtensions(TlsWriter& out) const;
     void WriteTls12Extensions(TlsWriter& out) const;
+    bool HasOffered(const TlsGroup& group) const;
     int OnServerHello(TlsReader& body);
     int TakeVersion(const ServerHello& hello);
     int TakeSuite(const ServerHello& hello);

@@ -24,7 +24,7 @@ int TlsClientHandshake::OnCertificate(TlsReader& body) {
         return records_.Fail(kNoRsaKey);
     }
     if (Suite().IsFixedEcdh()) {
-        if (!fitsSuite) {
+        if (!fitsSuite || !HasOffered(*CurveToGroup(peerKey_.EcParts().curveId))) {
             return records_.FailWithAlert(Alert::IllegalParameter);
         }
         ByteString point;
@@ -89,7 +89,7 @@ int TlsClientHandshake::OnEcdheServerKeyExchange(TlsReader& body) {
         return records_.FailWithAlert(Alert::IllegalParameter, GroupName(groupId));
     }
     Log("Selected Group: " + GroupName(groupId));
-    if (!group->IsEcGroup()) {
+    if (!group->IsEcGroup() || !HasOffered(*group)) {
         return records_.FailWithAlert(Alert::IllegalParameter);
     }
     serverValue_ = body.Field(1);

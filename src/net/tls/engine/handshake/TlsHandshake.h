@@ -68,6 +68,8 @@ protected:
     virtual int OnMessage(HandshakeType type, TlsReader& body) = 0;
     // The peer's Finished was good, and is in the transcript.
     virtual int AnswerFinished() = 0;
+    // Whether the peer may sign so, by what we have told it.
+    virtual bool HasOffered(const SignatureScheme& scheme) const = 0;
 
     bool IsTls13() const { return pending_.version == kTls13; }
     bool IsRenegotiation() const { return context_.session != nullptr; }
@@ -102,7 +104,7 @@ protected:
     void ChooseOwnScheme(std::span<const std::uint16_t> peerSchemes);
     // The scheme where the version has one, and the signature.
     int WriteSignature(std::string_view digest, TlsWriter& body);
-    // Sets `peerScheme_`; to null for one that doesn't fit.
+    // Sets `peerScheme_`; to null for one that doesn't fit, or was not offered.
     int ReadSignature(TlsReader& body, std::string_view& signature);
     int DigestOfParameters(const SignatureScheme& scheme, std::string_view parameters,
                            ByteString& out) const;

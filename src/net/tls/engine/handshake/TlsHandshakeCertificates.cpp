@@ -109,9 +109,8 @@ int TlsHandshake::ReadSignature(TlsReader& body, std::string_view& signature) {
     peerScheme_ = pending_.version >= kTls12 ? FindSignatureScheme(body.U16())
                                              : peerKey_.DefaultScheme(Suite(), pending_.version);
     signature = body.Field(2);
-    if (peerScheme_ != nullptr &&
-        (!peerKey_.FitsScheme(*peerScheme_, pending_.version) ||
-         (peerScheme_->hash == TlsHash::Md5 && !policy_.Names(*peerScheme_)))) {
+    if (peerScheme_ != nullptr && (!peerKey_.FitsScheme(*peerScheme_, pending_.version) ||
+                                   (pending_.version >= kTls12 && !HasOffered(*peerScheme_)))) {
         peerScheme_ = nullptr;
     }
     return FinishReading(body);

@@ -15,6 +15,7 @@ public:
 private:
     int OnMessage(HandshakeType type, TlsReader& body) override;
     int AnswerFinished() override;
+    bool HasOffered(const SignatureScheme& scheme) const override;
 
     // --- TlsServerHandshake.cpp: the choices ---
     int OnClientHello(TlsReader& body);

@@ -104,6 +104,12 @@ int TlsServerHandshake::SignKeyExchange(TlsWriter& parameters, std::string_view 
     return SendHandshakeMessage(HandshakeType::ServerKeyExchange, parameters, logLine);
 }
 
+// Up to TLS 1.2 our list names only two kinds of keys, and clients have always shown others.
+bool TlsServerHandshake::HasOffered(const SignatureScheme& scheme) const {
+    return IsTls13() ? CoversScheme(policy_.tls13Schemes, scheme)
+                     : scheme.hash != TlsHash::Md5 || policy_.Names(scheme);
+}
+
 int TlsServerHandshake::SendCertificateRequest() {
     TlsWriter body;
     body.Field(1, "\1\2");  // rsa_sign, dss_sign
