@@ -32,7 +32,7 @@ int IMAP::RunCommand(ImapAction action) {
 
 int IMAP::RunConnected(const std::function<int()>& work) {
     return RunCommand([&] {
-        RETURN_IF_ERROR(IsConnected() ? 0 : OpenAndLogIn());
+        RETURN_IF_ERROR(EnsureSession());
         return work();
     });
 }

@@ -11,6 +11,7 @@
 
 inline constexpr int kImapRefused = 311;
 inline constexpr int kImapBusy = 312;
+inline constexpr Failure kMessageGone{kImapRefused, "The message or part does not exist."};
 
 // Those without an argument.
 enum class ImapAction {
@@ -260,6 +261,7 @@ private:
     int CheckFlags(std::string_view list);
     int SortMessageSet(bool holdsUids);
     int SendSearch(const std::string& command);
+    int SendWithLiterals(std::string_view command, Takes takes);
     std::string OnMessages(std::string_view command, std::string_view set) const;
     int Store(std::string_view sign, std::string_view flags);
     int Copy();
@@ -268,6 +270,7 @@ private:
     int Search(std::string_view criteria);
     int ListFound(std::string_view set);
     int FetchMessageInfo();
+    int RequestMessageInfo();
     std::string BuildFetchItems() const;
     bool ReturnsUids() const { return options_.uidMode || options_.alwaysReturnsUids; }
 
@@ -278,6 +281,7 @@ private:
     int ReportRefusedLogin(const SaslClient& sasl) override;
     int FireDataIn(std::string_view bytes, bool endOfLine) override;
     int FireDisconnected(int code, const char* description) override;
+    int EnsureSession() { return IsConnected() && loggedIn_ ? 0 : OpenAndLogIn(); }
     int OpenAndLogIn();
     int LogIn();
     int LogOut();
@@ -337,7 +341,7 @@ private:
     ImapResponseReader reader_;
     int tagCounter_ = 0;
     std::string tag_;  // of the running command, with its blank
-    bool preauthenticated_ = false;
+    bool loggedIn_ = false;
     bool selected_ = false;
     std::string keptFlags_;  // the list of PERMANENTFLAGS; empty if the server names none
     bool sawNewMessages_ = false;

@@ -1,5 +1,11 @@
 // The commands on mailboxes and on sets of messages.
+#include <set>
+
 #include "mail/imap/IMAP.h"
+#include "mail/smtp/SmtpText.h"
+#include "mime/headers/CodePages.h"
+#include "platform/text/text.h"
+#include "runtime/text/CharacterSets.h"
 #include "runtime/text/Quoting.h"
 #include "runtime/text/TextHelpers.h"
 
@@ -12,6 +18,23 @@ constexpr std::string_view kDeletedList = "(\\Deleted)";
 
 std::string Argument(std::string_view text) {
     return text.empty() ? "\"\"" : std::string(text);
+}
+
+// How many messages a set names one by one. A range may be empty.
+std::size_t CountNamed(std::string_view set) {
+    std::set<std::string_view> numbers;
+    while (!set.empty()) {
+        numbers.insert(TakeUntil(set, ','));
+    }
+    std::erase_if(numbers, [](std::string_view number) {
+        return number.find_first_not_of("0123456789") != number.npos;
+    });
+    return numbers.size();
+}
+
+bool NamesCharset(std::string_view criteria) {
+    constexpr std::string_view kCharset = "CHARSET ";
+    return EqualsNoCase(Trimmed(criteria).substr(0, kCharset.size()), kCharset);
 }
 
 // The source set of "tag OK [COPYUID validity source target]"; empty without one.
@@ -150,8 +173,9 @@ int IMAP::Append() {
     RETURN_IF_ERROR(CheckLine(CommandLine(command)));
     // A copy, since a handler may change the text after its length has been announced.
     ByteString literal;
-    RETURN_IF_ERROR(
-        literal.AppendAll({BuildHeadersString().View(), "\r\n", messageText.View(), "\r\n"}));
+    RETURN_IF_ERROR(literal.AppendAll({BuildHeadersString().View(), "\r\n"}));
+    RETURN_IF_ERROR(AppendWithCrLf(literal, messageText.View()));
+    RETURN_IF_ERROR(literal.Append("\r\n"));
 
     Trace(mail_events::kSent, command);
     RETURN_IF_ERROR(SendData(command + " {" + std::to_string(literal.Length() - 2) + "}\r\n"));
@@ -188,9 +212,33 @@ int IMAP::SortMessageSet(bool holdsUids) {
 // The result replaces the message set.
 int IMAP::SendSearch(const std::string& command) {
     found_.clear();
-    RETURN_IF_ERROR(SendTaggedCommand(command, Takes::Search));
+    RETURN_IF_ERROR(SendWithLiterals(NextTag() + command, Takes::Search));
     messageSet_ = found_;
     return 0;
+}
+
+// Quoted strings hold ASCII alone, so other texts travel as literals, for which the server asks.
+int IMAP::SendWithLiterals(std::string_view command, Takes takes) {
+    RETURN_IF_ERROR(CheckLine(CommandLine(command)));
+    for (std::size_t at = command.find('"'); at != command.npos; at = command.find('"', at)) {
+        const ImapValue quoted = ImapCursor(command.substr(at)).Next();
+        if (!HasHighBitBytes(quoted.raw)) {
+            at += quoted.raw.size();
+            continue;
+        }
+        const std::string text = quoted.Text();
+        const std::string length = "{" + std::to_string(text.size()) + "}";
+        RETURN_IF_ERROR(SendLine(CommandLine(std::string(command.substr(0, at)) + length)));
+        RETURN_IF_ERROR(ReadUntilAnswer(takes, true));
+        if (!IsContinuation()) {
+            return ReportFailure(kImapRefused, reader_.Response());
+        }
+        Trace(mail_events::kSent, text);
+        RETURN_IF_ERROR(SendData(text));
+        command.remove_prefix(at + quoted.raw.size());
+        at = 0;
+    }
+    return SendTagged(CommandLine(command), takes);
 }
 
 std::string IMAP::OnMessages(std::string_view command, std::string_view set) const {
@@ -260,11 +308,18 @@ int IMAP::SearchMailbox(const char* criteria) {
 int IMAP::Search(std::string_view criteria) {
     RETURN_IF_ERROR(CheckSelected());
     const std::string uid = ReturnsUids() ? "UID " : "";
+    ByteString utf8;
+    if (HasHighBitBytes(criteria) && !NamesCharset(criteria)) {
+        RETURN_IF_ERROR(ConvertCodePage(criteria, static_cast<int>(GetCodePage()),
+                                        platform::kUtf8CodePage, utf8));
+        criteria = utf8.View();
+    }
     if (options_.sortsInOneStep && !sortCriteria.IsEmpty()) {
         RETURN_IF_ERROR(SendSearch(uid + "SORT (" + EscapeQuotes(sortCriteria.View()) + ") UTF-8 " +
                                    std::string(criteria)));
     } else {
-        RETURN_IF_ERROR(SendSearch(uid + "SEARCH " + std::string(criteria)));
+        RETURN_IF_ERROR(SendSearch(uid + (utf8.IsEmpty() ? "SEARCH " : "SEARCH CHARSET UTF-8 ") +
+                                   std::string(criteria)));
         RETURN_IF_ERROR(SortMessageSet(ReturnsUids()));
     }
     RETURN_IF_ERROR(ListFound(std::string(messageSet_)));
@@ -296,6 +351,12 @@ int IMAP::ListFound(std::string_view set) {
 }
 
 int IMAP::FetchMessageInfo() {
+    RETURN_IF_ERROR(RequestMessageInfo());
+    // Servers answer OK for a message that somebody else has removed.
+    return CountNamed(messageSet_) <= infoList_.size() ? 0 : ReportFailure(kMessageGone);
+}
+
+int IMAP::RequestMessageInfo() {
     ClearMessageInfo();
     RETURN_IF_ERROR(PrepareMessageSet());
     infoRequest_ = {messageSet_, options_.uidMode};

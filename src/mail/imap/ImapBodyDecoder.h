@@ -10,12 +10,13 @@
 
 class ImapBodyDecoder {
 public:
-    // Encodings other than base64 and quoted-printable pass. What is wrongly called base64 fails,
-    // for little would be left of it. `fromJis`: ISO-2022-JP to Shift-JIS.
+    // Other encodings than base64, quoted-printable and uuencode pass. What is wrongly called
+    // base64 fails, for little would be left of it. `fromJis`: ISO-2022-JP to Shift-JIS.
     ImapBodyDecoder(TransferEncoding encoding, bool fromJis)
         : codec_(encoding == TransferEncoding::Base64            ? MakeBase64Decoder(false, true)
                  : encoding == TransferEncoding::QuotedPrintable ? MakeQuotedPrintableDecoder(true)
-                                                                 : nullptr),
+                 : encoding == TransferEncoding::UuEncode ? MakeUuDecoder(false, nullptr, nullptr)
+                                                          : nullptr),
           fromJis_(fromJis) {}
 
     // Replaces the bytes by what they give, which is valid until the next call.

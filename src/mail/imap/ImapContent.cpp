@@ -9,7 +9,6 @@
 namespace {
 
 constexpr Failure kNoPartId{315, "A valid PartId is required for this Action."};
-constexpr Failure kMessageGone{kImapRefused, "The message or part does not exist."};
 constexpr Failure kBadByteRange{kBadArgument, "EndByte lies before StartByte."};
 constexpr std::uint64_t kAllTheRest = 4294967295;
 
@@ -30,7 +29,9 @@ bool IsJisCharset(std::string_view charset) {
 }
 
 bool IsTransferEncoded(std::string_view encoding) {
-    return encoding == "base64" || encoding == "quoted-printable";
+    const TransferEncoding code = TransferEncodingCode(encoding);
+    return code == TransferEncoding::Base64 || code == TransferEncoding::QuotedPrintable ||
+           code == TransferEncoding::UuEncode;
 }
 
 }  // namespace
@@ -41,9 +42,11 @@ int IMAP::FetchMessageText() {
     return RunCommand([this] {
         messageText.Clear();
         RETURN_IF_ERROR(CheckLocalFileOverwrite());
-        RETURN_IF_ERROR(IsConnected() ? 0 : OpenAndLogIn());
+        RETURN_IF_ERROR(EnsureSession());
         RETURN_IF_ERROR(IsLocalFileOpen() && options_.includesHeaders ? FetchHeaders(true) : 0);
-        RETURN_IF_ERROR(PrepareMessageSet());
+        const bool decodes = options_.decodesParts && options_.decodesText;
+        RETURN_IF_ERROR(decodes && !message_.hasStructure ? RequestMessageInfo()
+                                                          : PrepareMessageSet());
         std::string range;
         RETURN_IF_ERROR(options_.peekMode ? FormatByteRange(range) : 0);
         const std::string section = range.empty() ? "TEXT" : "";
@@ -63,7 +66,7 @@ int IMAP::FetchMessagePart(const char* partId) {
     return RunCommand([this, id = std::string(partId)] {
         messageText.Clear();
         RETURN_IF_ERROR(CheckLocalFileOverwrite());
-        RETURN_IF_ERROR(IsConnected() ? 0 : OpenAndLogIn());
+        RETURN_IF_ERROR(EnsureSession());
         RETURN_IF_ERROR(FetchPart(id));
         return FinishLocalFile();
     });

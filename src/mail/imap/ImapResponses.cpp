@@ -5,6 +5,7 @@
 
 #include "mail/imap/IMAP.h"
 #include "mime/headers/EncodedWords.h"
+#include "runtime/text/CharacterSets.h"
 #include "runtime/text/TextHelpers.h"
 
 namespace {
@@ -53,6 +54,26 @@ bool AnswersRequest(const ImapValue& items, std::string_view fetchOption) {
         return AnyItem(asked, 1, test) && !AnyItem(ImapCursor(items), 2, test);
     };
     return !isMissing(IsBodyItem) && !isMissing(std::not_fn(IsFlagUpdateItem));
+}
+
+// Careless servers also list names as they are, such as "R&D".
+bool IsModifiedUtf7(std::string_view name) {
+    if (HasHighBitBytes(name)) {
+        return false;
+    }
+    const auto isBase64 = [](char c) {
+        return IsAsciiLetter(c) || IsAsciiDigit(c) || c == '+' || c == ',';
+    };
+    for (std::size_t at = name.find('&'); at != name.npos; at = name.find('&', at)) {
+        const std::size_t end = name.find('-', ++at);
+        // 16 bits in each character, and 6 in each of base64.
+        if (end == name.npos || !std::ranges::all_of(name.substr(at, end - at), isBase64) ||
+            (end - at) * 6 % 16 >= 6) {
+            return false;
+        }
+        at = end + 1;
+    }
+    return true;
 }
 
 std::string Convert(std::unique_ptr<Codec> codec, std::string_view text) {
@@ -148,8 +169,9 @@ std::string IMAP::EncodeMailboxName(std::string_view name) const {
 }
 
 std::string IMAP::DecodeMailboxName(std::string_view name) const {
-    return options_.utf7Names ? Convert(MakeUtf7Decoder(true, GetCodePage()), name)
-                              : std::string(name);
+    return options_.utf7Names && IsModifiedUtf7(name)
+               ? Convert(MakeUtf7Decoder(true, GetCodePage()), name)
+               : std::string(name);
 }
 
 int IMAP::ParseListResponse(Untagged& response) {

@@ -32,13 +32,16 @@ int IMAP::OpenAndLogIn() {
         openIdleTag_.clear();
         RETURN_IF_ERROR(OpenConnection());
     }
-    return preauthenticated_ ? 0 : LogIn();
+    // A server takes one login, and refuses a second.
+    RETURN_IF_ERROR(loggedIn_ ? 0 : LogIn());
+    loggedIn_ = true;
+    return 0;
 }
 
 int IMAP::ReadGreeting() {
     RETURN_IF_ERROR(ReadResponse(Takes::Nothing));
     const Untagged greeting(reader_.Response());
-    preauthenticated_ = greeting.keyword.Is("PREAUTH");
+    loggedIn_ = greeting.keyword.Is("PREAUTH");
     return greeting.keyword.Is("BYE") ? ReportFailure(kImapRefused, greeting.text) : 0;
 }
 

@@ -50,6 +50,7 @@ void IMAP::SetMessageSet(const char* set) {
 
 // Whenever MessageSet may have come to name another message, whose text would be garbled.
 void IMAP::ForgetEncoding() {
+    message_.hasStructure = false;
     message_.contentEncoding.Clear();
     message_.charset.Clear();
 }

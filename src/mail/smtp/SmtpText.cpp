@@ -35,11 +35,14 @@ std::string ReversePath(std::string_view from, std::string_view returnPath) {
     if (from.starts_with('\a')) {
         return std::string(from.substr(1));
     }
+    if (!returnPath.empty()) {
+        const bool hasBrackets = returnPath.starts_with('<') && returnPath.ends_with('>');
+        return hasBrackets ? std::string(returnPath) : "<" + std::string(returnPath) + ">";
+    }
     if (const std::size_t start = FindOutsideQuotes(from, '<'); start != from.npos) {
         from.remove_prefix(start + 1);
     }
-    from = from.substr(0, FindOutsideQuotes(from, '>'));
-    return "<" + std::string(returnPath.empty() ? from : returnPath) + ">";
+    return "<" + std::string(from.substr(0, FindOutsideQuotes(from, '>'))) + ">";
 }
 
 // Some servers take a lone LF or CR for the end of that line.

@@ -56,11 +56,12 @@ int SplitFields(std::string_view text, Fields& fields) {
         fields.dayName = std::move(fields.day);
         RETURN_IF_ERROR(fields.day.AssignStr(tokens.NextToken()));
     }
-    for (ByteString* field : {&fields.month, &fields.year, &fields.hour, &fields.minute,
-                              &fields.second, &fields.zone}) {
+    for (ByteString* field : {&fields.month, &fields.year, &fields.hour, &fields.minute}) {
         RETURN_IF_ERROR(field->AssignStr(tokens.NextToken()));
     }
-    return 0;
+    const bool hasSeconds = std::count(text.begin(), text.end(), ':') != 1;
+    RETURN_IF_ERROR(fields.second.AssignStr(hasSeconds ? tokens.NextToken() : "0"));
+    return fields.zone.AssignStr(tokens.NextToken());
 }
 
 int ReadFields(const Fields& fields, DateTimeParts& parts) {

@@ -20,7 +20,9 @@ TEST(ImapScriptTest, PassesOverWhatACommandDidNotAskFor) {
         {"HEADER", amid("* 1 FETCH (X " + Literal("B: 2\r\n") + " RFC822.HEADER " +
                         Literal("A: 1\r\n\r\n") + ")")},
         {"FETCH 1 RFC822.TEXT", amid("* 1 FETCH (RFC822.TEXT \"a\\\"b\" FLAGS ())")},
-        {"LIST", amid("* LIST () NIL " + Literal("&AOQ- \"x\""))},
+        {"LIST", amid("* LIST () NIL " + Literal("&AOQ- \"x\"") +
+                      "\r\n* LIST () NIL \"R&D\"\r\n"
+                      "* LIST () NIL \"R&-D\"\r\n* LIST () NIL \"&A-\"\r\n* LIST () NIL \"ä\"")},
         {"CHECK", "$ OKAY\r\n"},
     });
     ImapHost imap(server.Port());
@@ -38,7 +40,8 @@ TEST(ImapScriptTest, PassesOverWhatACommandDidNotAskFor) {
     EXPECT_EQ(imap.Subjects(), (Lines{"x0003 OK", "x0003 OK"}));
     EXPECT_EQ(imap.Call(IMAP_(DO_DELETE_FROM_MAILBOX)), 315);
     EXPECT_EQ(imap.Try(IMAP_(DO_LIST_MAILBOXES)), "0");
-    EXPECT_EQ(imap.List(IMAP_(MAILBOX_LIST_COUNT), IMAP_(MAILBOX_LIST_NAME)), Lines{"ä \"x\""});
+    EXPECT_EQ(imap.List(IMAP_(MAILBOX_LIST_COUNT), IMAP_(MAILBOX_LIST_NAME)),
+              (Lines{"ä \"x\"", "R&D", "R&D", "&A-", "ä"}));
     EXPECT_EQ(imap.Call(IMAP_(DO_CHECK_MAILBOX)), 311);
 }
 
@@ -97,6 +100,20 @@ TEST(ImapScriptTest, TheRicherNameOfAnAttachmentWins) {
     }
 }
 
+TEST(ImapScriptTest, AnyMethodLogsInAgainAfterARefusal) {
+    const Dialogue server = Dialogue::Imap({{"wrong", "$ NO no\r\n"}});
+    ImapHost imap(server.Port());
+    imap.SetAccount("alice", "wrong");
+    EXPECT_EQ(imap.Try(IMAP_(DO_NOOP)), "311 x0000 NO no");
+    EXPECT_EQ(imap.Try(IMAP_(DO_NOOP)), "311 x0001 NO no");
+    imap.SetAccount("alice", "right");
+    EXPECT_EQ(imap.Try(IMAP_(DO_NOOP)), "0");
+    EXPECT_EQ(imap.Outcome(imap.Connect()), "0");
+    EXPECT_EQ(server.Heard(),
+              "|x0000 LOGIN \"alice\" \"wrong\"\r\nx0001 LOGIN \"alice\" \"wrong\"\r\n"
+              "x0002 LOGIN \"alice\" \"right\"\r\nx0003 NOOP\r\n");
+}
+
 TEST(ImapScriptTest, NoTextAddsACommandOrAHeader) {
     const Dialogue server = Dialogue::Imap({{"APPEND", "* 1 EXISTS\r\n+ go\r\n"},
                                             {"end", "x0002 OK\r\n"},
@@ -119,12 +136,13 @@ TEST(ImapScriptTest, NoTextAddsACommandOrAHeader) {
           IMAP_(DO_RENAME_MAILBOX), IMAP_(DO_DELETE_MAILBOX_ACL), IMAP_(DO_FETCH_MESSAGE_PART)}) {
         EXPECT_EQ(imap.Try(method, evil), refused) << method;
     }
+    imap.SetNumber(IMAP_(CONNECTED), 0);
     imap.SetAccount("alice", evil);
     EXPECT_EQ(imap.Outcome(imap.Connect()), refused);
     EXPECT_EQ(
         server.Heard(),
         "|x0000 LOGIN \"alice\" \"secret\"\r\nx0001 SELECT \"Inbox\"\r\n"
-        "x0002 APPEND \"Inbox\" (\\Seen) \"date\" {26}\r\nA: 1  B: 2\r\n folded\r\n\r\nend\r\n");
+        "x0002 APPEND \"Inbox\" (\\Seen) \"date\" {26}\r\nA: 1  B: 2\r\n folded\r\n\r\nend\r\n|");
 }
 
 TEST(ImapScriptTest, AResponseHasLimitsAndAListHasNone) {
@@ -215,8 +233,13 @@ TEST(ImapScriptTest, DecodesAndConvertsByTheStructureOfTheSameMessage) {
 }
 
 TEST(ImapScriptTest, TheEncodingOfOneMessageIsNotThatOfTheNext) {
+    const std::string base64 = "* 1 FETCH (BODY (text plain NIL NIL NIL BASE64 9))\r\n$ OK\r\n";
     const Dialogue server = Dialogue::Imap(
-        {{"FETCH 1 (", "* 1 FETCH (BODY (text plain NIL NIL NIL BASE64 9))\r\n$ OK\r\n"},
+        {{"x0002 FETCH 1 (", base64},
+         {"x0006 FETCH 1 (", base64},
+         {"x0010 FETCH 1 (", base64},
+         {"x0013 FETCH 1 (", base64},
+         {"FETCH 1 (", "* 1 FETCH (BODY (text plain NIL NIL NIL 7BIT 9))\r\n$ OK\r\n"},
          {"FETCH 1 RFC", "* 1 FETCH (RFC822.TEXT " + Literal("ORDER") + ")\r\n$ OK\r\n"},
          {"FETCH 1 BODY[1]", "* 1 FETCH (BODY[1] " + Literal("UNB+UNOC:3'") + ")\r\n$ OK\r\n"},
          {"EXPUNGE", "* 1 EXPUNGE\r\n$ OK\r\n"}});

@@ -265,6 +265,49 @@ TEST_F(MailboxTest, ActionsHitTheRightMessagesBesideASecondClient) {
     EXPECT_EQ(search("ALL"), (Lines{"d", "z", "z"}));
 }
 
+TEST_F(MailboxTest, SearchesAndFetchesTextsOfAllKinds) {
+    Python(R"(
+import binascii
+data = bytes(range(256))
+lines = [binascii.b2a_uu(data[i:i + 45], backtick=True) for i in range(0, 256, 45)]
+imap.append('Inbox', None, None, 'Subject: 注文 "1"\r\n\r\n'.encode())
+imap.append('Inbox', None, None, b'Subject: b\r\nMIME-Version: 1.0\r\nContent-Transfer-Encoding: base64\r\n\r\nQUJD\r\n')
+imap.append('Inbox', None, None, b'MIME-Version: 1.0\r\nContent-Type: application/x\r\nContent-Transfer-Encoding: '
+            b'x-uuencode\r\n\r\nbegin 644 a\r\n' + b'\r\n'.join(l.rstrip(b'\n') for l in lines) +
+            b'\r\n`\r\nend\r\n'))");
+    ImapHost imap(Port());
+    imap.SetNumber(IMAP_(AUTO_DECODE_PARTS), 1);
+    ASSERT_EQ(imap.Select(), "0");
+    for (const char* sort : {"", "DATE"}) {
+        imap.Set(IMAP_(SORT_CRITERIA), sort);
+        EXPECT_EQ(
+            imap.Try(IMAP_(DO_SEARCH_MAILBOX), "OR SUBJECT \"注文 \\\"1\\\"\" SUBJECT \"ü\" ALL"),
+            "0");
+        EXPECT_EQ(imap.Subjects().size(), 1u);
+    }
+    imap.Set(IMAP_(SORT_CRITERIA), "");
+    EXPECT_EQ(imap.Try(IMAP_(DO_SEARCH_MAILBOX), "SUBJECT b"), "0");
+    imap.Set(IMAP_(MESSAGE_SET), imap.Text(IMAP_(MESSAGE_INFO_MESSAGE_ID), 0));
+    EXPECT_EQ(imap.FetchText(), "0");
+    EXPECT_EQ(imap.Message(), "ABC");
+    imap.Set(IMAP_(MESSAGE_SET), "3");
+    EXPECT_EQ(imap.FetchText(), "0");
+    EXPECT_EQ(imap.Message().size(), 256u);
+    EXPECT_EQ(imap.Message().substr(254), "\xFE\xFF");
+
+    imap.SetNumber(IMAP_(UID_MODE), 1);
+    for (const auto& [set, outcome] : {std::pair{"1,9", "311 The message or part does not exist."},
+                                       {"2,1,2", "0"},
+                                       {"8:9", "0"}}) {
+        imap.Set(IMAP_(MESSAGE_SET), set);
+        EXPECT_EQ(imap.Try(IMAP_(DO_FETCH_MESSAGE_INFO)), outcome) << set;
+    }
+    imap.Set(IMAP_(MESSAGE_TEXT), "a\nb\r\n");
+    ASSERT_EQ(imap.Try(IMAP_(DO_APPEND_TO_MAILBOX)), "0");
+    EXPECT_EQ(Python("imap.select(); sys.stdout.buffer.write(imap.fetch('4', 'RFC822')[1][0][1])"),
+              "\r\na\r\nb\r\n");
+}
+
 TEST_F(MailboxTest, NothingPassesForDoneThatTheServerIgnores) {
     AppendLetters("abc");
     ImapHost imap(Port());

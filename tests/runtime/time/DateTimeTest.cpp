@@ -108,7 +108,8 @@ TEST_F(DateTimeTest, ReadsTheFormsOfMailDates) {
         {"15 Nov 94 08:12:31 GMT", "", kNotCompliant},
         {"31 Feb 1994 08:12:31 GMT", "", kNotCompliant},
         {"15 Nov 1994 24:12:31 GMT", "", kNotCompliant},
-        {"15 Nov 1994 08:12 GMT", "", kNotCompliant},
+        {"15 Nov 1994 08:12 GMT", "11/15/1994 08:12:00", ""},
+        {"Tue, 15 Nov 1994 08:12 +0200", "11/15/1994 06:12:00", ""},
         {"15 Nov 1994", "", kNotCompliant},
         {"", "", kNotCompliant},
     };
