@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "crypto/symmetric/hash/HashObject.h"
+#include "mail/html/HtmlEntities.h"
 #include "mime/FileTypes.h"
 #include "runtime/codec/Base64.h"
 #include "runtime/codec/Escapes.h"
@@ -55,10 +56,10 @@ bool AppendReferenced(std::string& out, std::string_view reference, std::uint32_
         out += entity->character;
         return true;
     }
+    const std::string_view name =
+        reference.substr(std::min<std::size_t>(reference.size(), 1), reference.size() - 2);
     const char32_t character =
-        reference.starts_with("&#")
-            ? xml::ParseCharacterNumber(reference.substr(1, reference.size() - 2))
-            : 0;
+        name.starts_with('#') ? xml::ParseCharacterNumber(name) : FindHtmlCharacter(name);
     ByteString bytes;
     if (character == 0 || xml::AppendCharacterIn(codePage, character, bytes) != 0) {
         return false;
@@ -252,8 +253,8 @@ std::string HtmlRewriter::RewriteValue(Reference reference, std::string_view val
     if (reference == Reference::Base) {
         baseHref_ = DecodeReferences(value);
     }
-    const bool isRemote =
-        Contains(value, "://") || (Contains(baseHref_, "://") && !Contains(value, kDataScheme));
+    const bool isRemote = Contains(value, "://") || (value.starts_with("//") && !isFileUrl) ||
+                          (Contains(baseHref_, "://") && !Contains(value, kDataScheme));
     if (isRemote || reference == Reference::None || reference == Reference::Base ||
         (reference == Reference::Link && value.starts_with('/') && !isFileUrl)) {
         return std::string(value);

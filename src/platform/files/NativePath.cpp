@@ -15,7 +15,11 @@ NativePath::NativePath(std::string_view path) {
     // An empty path fails in every call with "not found".
     if (path.find('\0') == std::string_view::npos) {
         text_ = path;
-        std::replace(text_.begin(), text_.end(), '\\', '/');
+        struct stat info {};
+        // A name may hold a backslash: then the file of exactly that name is meant.
+        if (text_.find('\\') != std::string::npos && lstat(text_.c_str(), &info) != 0) {
+            std::replace(text_.begin(), text_.end(), '\\', '/');
+        }
     }
 }
 

@@ -12,8 +12,8 @@ namespace platform {
 inline constexpr unsigned kUsualRights = 0666;  // less the umask
 inline constexpr unsigned kPrivateRights = 0600;
 
-// A path with "/" between its names. One with a NUL inside names nothing: the system would cut it
-// short and reach another file.
+// A path with "/" between its names, where a host may have written backslashes. One with a NUL
+// inside names nothing: the system would cut it short and reach another file.
 class NativePath {
 public:
     explicit NativePath(std::string_view path);

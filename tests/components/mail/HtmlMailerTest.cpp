@@ -10,7 +10,9 @@ TEST(HtmlMailerTest, RewritesReferencesAndDerivesTheText) {
         std::string html, sent, text;  // an empty `sent` is the HTML itself
     } cases[] = {
         {"a  &AMP;\n b<br/>&#60;&#228;&copy;", "a  &amp;\n b<br/>&#60;&#228;&copy;",
-         "a & b\r\n<ä&copy;"},
+         "a & b\r\n<ä©"},
+        {"&uuml;&Uuml; &euro;&hellip;&none;", "", "üÜ €…&none;"},
+        {"<img src=\"//cdn.example/y.png\">", "", ""},
         {"<!-- a -- b --><h1>x</h1><pre>1  2</pre><li>y", "", "\r\nx1  2\r\n  y"},
         {"<style>p { }</style><b>x</b> <Script>'<br>' + 1</SCRIPT>y", "", "x y"},
         {"<a title='\"' href=\"?a&lt=1\" x xml:lang=\"en\">t</a>", "", "t"},
@@ -103,6 +105,10 @@ TEST(HtmlMailerTest, BuildsOnlyTheLevelsThatItNeeds) {
     mailer.Config("AttachmentText[0]=41");
     EXPECT_EQ(send(kTypes),
               "multipart/mixed multipart/alternative text/plain application/octet-stream");
+    const TempFolder folder;
+    mailer.Set(HTML_(ATTACHMENT_FILE), folder.Put("a\\b.txt", "exactly this"), 0);
+    mailer.Config("AttachmentText[0]=");
+    EXPECT_EQ(send("m.get_payload(1).get_content()"), "exactly this");
     EXPECT_EQ(mailer.Config("AttachmentText[1]=414"), "error 432");
     EXPECT_EQ(mailer.Call(HTML_(DO_ADD_ATTACHMENT), ""), 0);
     EXPECT_EQ(mailer.Send(), "283 File not found: ");
