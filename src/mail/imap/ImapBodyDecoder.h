@@ -3,6 +3,7 @@
 
 #include <memory>
 
+#include "mail/imap/Base64End.h"
 #include "mime/TransferEncoding.h"
 #include "runtime/codec/Codec.h"
 #include "runtime/codec/Codecs.h"
@@ -17,10 +18,14 @@ public:
                  : encoding == TransferEncoding::QuotedPrintable ? MakeQuotedPrintableDecoder(true)
                  : encoding == TransferEncoding::UuEncode ? MakeUuDecoder(false, nullptr, nullptr)
                                                           : nullptr),
+          isBase64_(encoding == TransferEncoding::Base64),
           fromJis_(fromJis) {}
 
     // Replaces the bytes by what they give, which is valid until the next call.
     [[nodiscard]] int Decode(std::string_view& bytes, bool last) {
+        if (isBase64_ && !base64End_.IsData(bytes)) {
+            bytes = {};
+        }
         if (codec_ != nullptr) {
             decoded_.Recycle();
             RETURN_IF_ERROR(codec_->Update(bytes, last, decoded_));
@@ -45,6 +50,8 @@ private:
     }
 
     std::unique_ptr<Codec> codec_;
+    bool isBase64_;
+    Base64End base64End_;
     bool fromJis_;
     ByteString decoded_;
     ByteString unconverted_;

@@ -261,6 +261,32 @@ TEST(ImapScriptTest, TheEncodingOfOneMessageIsNotThatOfTheNext) {
     EXPECT_EQ(imap.Try(IMAP_(DO_FETCH_MESSAGE_PART), "1"), "26 Invalid character in base64 data.");
 }
 
+TEST(ImapScriptTest, AFooterBehindBase64IsDropped) {
+    const std::string line = Repeat("QUJD", 19) + "\r\n", abc = Repeat("ABC", 19);
+    const std::string footer = "____\r\nlist@example.test: see here\r\n";
+    const std::string damaged = "26 Invalid character in base64 data.";
+    const struct {
+        std::string body, outcome;  // the decoded text, or the error
+    } cases[] = {
+        {"QQ==\r\n" + footer, "A"},
+        {line + "QUJD\r\n" + footer, abc + "ABC"},
+        {line + "\r\n" + footer, abc},
+        {"QQ==\r\nQUJD\r\nQg==", "AABCB"},  // some writers close each piece
+        {line + "QU*D" + line, damaged},
+        {"UNB+UNOC:3'\r\n", damaged},
+    };
+    for (const auto& c : cases) {
+        const Dialogue server = Dialogue::Imap(
+            {{"FETCH 1 (", "* 1 FETCH (BODY (text plain NIL NIL NIL BASE64 9))\r\n$ OK\r\n"},
+             {"FETCH 1 ", "* 1 FETCH (BODY[1] " + Literal(c.body) + ")\r\n$ OK\r\n"}});
+        ImapHost imap(server.Port());
+        imap.SetNumber(IMAP_(AUTO_DECODE_PARTS), 1);
+        ASSERT_EQ(imap.Select(), "0");
+        const std::string outcome = imap.Try(IMAP_(DO_FETCH_MESSAGE_PART), "1");
+        EXPECT_EQ(outcome == "0" ? imap.Message() : outcome, c.outcome) << c.body;
+    }
+}
+
 TEST(ImapScriptTest, LocalFileSurvivesARefusalAndKeepsWhatCame) {
     const Dialogue server =
         Dialogue::Imap({{"FETCH 1", "$ NO gone\r\n"},
