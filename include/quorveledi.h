@@ -54,7 +54,7 @@ extern "C" {
 #define QUORVELEDI_METHOD_TO_UTF16 2003
 
 /* The host's event handler: `event` is one of the component's event constants. `parameters` holds
- * texts, byte blocks (their sizes in `lengths`), integers, pointers to 64-bit integers, and
+ * texts and byte blocks (their sizes in `lengths`), integers, pointers to 64-bit integers, and
  * QuorvelEDI_EvtStr records for texts that the host may replace. A handler overwrites in/out
  * integers in place, and in/out bytes by its own pointer and size, valid until the next event.
  * Returning anything but 0 reports an error of the handler, which must not throw.
@@ -115,8 +115,10 @@ QUORVELEDI_EXPORT int QuorvelEDI_Stream(QuorvelEDI_StreamObject* stream, int ope
 
 /* The fourteen functions of a component.
  *
- * Get    answers texts, bytes (their count in *length) and integers; 64-bit values go to *value.
- * Set    takes a text, bytes with their length, an integer, or a pointer to a 64-bit value.
+ * Get    answers texts and bytes (with their size in *length, if that is given) and integers;
+ *        64-bit values go to *value.
+ * Set    takes a text, bytes with their length, an integer, or a pointer to a 64-bit value. The
+ *        length of a text is 0; where it may hold NULs, it can be told.
  * Do     runs a method; its results replace the entries that follow its arguments, so the arrays
  *        have room for both.
  *        Do ignores a method that the component lacks, and answers 0. Set answers -1 there.

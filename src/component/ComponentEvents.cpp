@@ -7,6 +7,17 @@
 
 #include "component/ComponentInstance.h"
 
+namespace {
+
+// Engines raise texts with their length, or as a pointer alone.
+std::string_view TextOf(const EventArgument& argument) {
+    return argument.Length() == 0
+               ? std::string_view(argument.Text())
+               : std::string_view(argument.Text(), static_cast<std::size_t>(argument.Length()));
+}
+
+}  // namespace
+
 // The arrays that one event hands to the host, and the conversions they point to.
 struct ComponentInstance::EventFrame {
     static constexpr std::size_t kMaxParameters = std::size(EventType{}.parameters);
@@ -16,7 +27,7 @@ struct ComponentInstance::EventFrame {
     EventString* records[kMaxParameters];  // of the texts that the host may replace
     std::list<EventString> texts;
 
-    EventString& Lend(const char* text, std::uint32_t codePage) {
+    EventString& Lend(std::string_view text, std::uint32_t codePage) {
         EventString& record = texts.emplace_back(codePage);
         record.AttachAnsi(text);
         return record;
@@ -30,9 +41,11 @@ void ComponentInstance::FillSlot(EventFrame& frame, std::size_t position, EventP
     switch (kind) {
         case EventParameterKind::Text:
             slot = const_cast<char*>(argument.Text());
+            frame.lengths[position] = static_cast<int>(TextOf(argument).size());
             if (wideEvents_) {
-                EventString& record = frame.Lend(argument.Text(), engine_->GetCodePage());
+                EventString& record = frame.Lend(TextOf(argument), engine_->GetCodePage());
                 slot = const_cast<char16_t*>(record.GetWide());
+                frame.lengths[position] = record.WideLength();
             }
             break;
         case EventParameterKind::Bytes:
@@ -88,7 +101,7 @@ int ComponentInstance::OnEvent(const EventType& type, std::span<EventArgument> a
     for (std::size_t i = 0; i < count; ++i) {
         if (type.parameters[i].kind == EventParameterKind::Text && !wideEvents_) {
             frame.slots[i] = const_cast<char*>(arguments[i].Text());
-            frame.lengths[i] = 0;
+            frame.lengths[i] = static_cast<int>(TextOf(arguments[i]).size());
         } else {
             FillSlot(frame, i, type.parameters[i].kind, arguments[i]);
             isPlain = false;

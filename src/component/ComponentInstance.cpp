@@ -126,7 +126,7 @@ void* ComponentInstance::Get(int propertyId, int index, int* length, std::int64_
         return GetAny(propertyId, index, length, value);
     }
     const PropertyRow& row = type_.properties[place];
-    if (row.id != propertyId || row.getSlot == nullptr) {
+    if (row.id != propertyId || row.getSlot == nullptr || length != nullptr) {
         return GetAny(propertyId, index, length, value);
     }
     engine_->SetLastErrorCode(0);
@@ -161,9 +161,9 @@ void* ComponentInstance::GetAny(int propertyId, int index, int* length, std::int
     }
     switch (row->kind) {
         case ValueKind::Text:
-            return form == TextForm::Wide ? GetWideText(*row, result) : ToSlot(result.text);
+            return GetText(*row, form == TextForm::Wide, result, length);
         case ValueKind::Bytes:
-            return GetBytes(*row, form, result, length);
+            return GetText(*row, form == TextForm::BytesAsWide, result, length);
         case ValueKind::Int64:
             if (value != nullptr) {
                 *value = result.number;
@@ -174,15 +174,11 @@ void* ComponentInstance::GetAny(int propertyId, int index, int* length, std::int
     }
 }
 
-void* ComponentInstance::GetWideText(const PropertyRow& row, const Value& value) {
-    return ToSlot(ConvertToWide(value.text, engine_->GetCodePage(), wideProperties_[row.id]));
-}
-
-void* ComponentInstance::GetBytes(const PropertyRow& row, TextForm form, const Value& value,
-                                  int* length) {
+void* ComponentInstance::GetText(const PropertyRow& row, bool wide, const Value& value,
+                                 int* length) {
     const void* result = value.text;
     std::int64_t count = value.length;
-    if (form == TextForm::BytesAsWide) {
+    if (wide) {
         ByteString& converted = wideProperties_[row.id];
         result = ConvertToWide({value.text, static_cast<std::size_t>(value.length)},
                                engine_->GetCodePage(), converted);

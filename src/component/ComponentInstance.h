@@ -59,8 +59,7 @@ private:
     static TextForm DecodeId(int& id);
     bool IndexIsValid(const PropertyRow& row, int index) const;
     [[gnu::noinline]] void* GetAny(int propertyId, int index, int* length, std::int64_t* value);
-    void* GetWideText(const PropertyRow& row, const Value& value);
-    void* GetBytes(const PropertyRow& row, TextForm form, const Value& value, int* length);
+    void* GetText(const PropertyRow& row, bool wide, const Value& value, int* length);
     int LoadPropertyValue(const PropertyRow& row, TextForm form, const void* slot, int length,
                           EventString& converted, Value& value) const;
 

@@ -15,6 +15,7 @@
 //
 //   getter  -> const char* or ByteString: text; int, bool, enum: integer; int64_t: 64-bit;
 //              int (std::string_view&): bytes, or an error code. Indexed ones take an int first.
+//              BinaryText is a text that may hold NULs.
 //   setter  <- const char*, int, bool, int64_t or std::string_view (bytes); returns int or void.
 //              WriteOnlyProperty has nothing else.
 //   method  <- the same, and HostStream* for streams, but no 64-bit values; references (const
@@ -41,6 +42,7 @@
 #include "runtime/EventSink.h"
 #include "runtime/ObjectBase.h"
 #include "runtime/io/HostStream.h"
+#include "runtime/text/BinaryText.h"
 #include "runtime/text/TextHelpers.h"
 
 enum class ValueKind : std::uint8_t { None, Text, Bytes, Integer, Boolean, Int64, Stream };
@@ -133,7 +135,8 @@ requires(!std::is_function_v<R>) struct MemberTraits<R C::*> {
 template <class T>
 constexpr ValueKind KindOf() {
     using Plain = std::remove_cvref_t<T>;
-    if constexpr (std::is_same_v<Plain, const char*> || std::is_same_v<Plain, ByteString>) {
+    if constexpr (std::is_same_v<Plain, const char*> || std::is_same_v<Plain, ByteString> ||
+                  std::is_same_v<Plain, BinaryText>) {
         return ValueKind::Text;
     } else if constexpr (std::is_same_v<Plain, std::string_view>) {
         return ValueKind::Bytes;
@@ -156,7 +159,8 @@ void Store(const T& from, Value& value) {
         value.length = from.Length();
     } else if constexpr (std::is_same_v<T, const char*>) {
         value.text = from == nullptr ? kEmptyText : from;
-    } else if constexpr (std::is_same_v<T, std::string_view>) {
+        value.length = static_cast<std::int64_t>(std::string_view(value.text).size());
+    } else if constexpr (std::is_base_of_v<std::string_view, T>) {
         value.text = from.data() == nullptr ? kEmptyText : from.data();
         value.length = static_cast<std::int64_t>(from.size());
     } else {
@@ -170,6 +174,9 @@ T Load(const Value& value) {
         return value.text;
     } else if constexpr (std::is_same_v<T, std::string_view>) {
         return {value.text, static_cast<std::size_t>(value.length)};
+    } else if constexpr (std::is_same_v<T, BinaryText>) {
+        return value.length == 0 ? BinaryText(value.text)
+                                 : BinaryText(value.text, static_cast<std::size_t>(value.length));
     } else if constexpr (std::is_same_v<T, HostStream*>) {
         return value.stream;
     } else if constexpr (std::is_same_v<T, bool>) {

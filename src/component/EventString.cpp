@@ -41,6 +41,7 @@ void EventString::CopyAnsi(const char* text) {
     } else if (text != nullptr) {
         ownedAnsi_ = std::move(copy);
         ansi_ = ownedAnsi_.Data();
+        ansiLength_ = ownedAnsi_.View().size();
     }
 }
 
@@ -58,8 +59,13 @@ void EventString::CopyWide(const char16_t* text) {
 }
 
 void EventString::AttachAnsi(const char* text) {
+    AttachAnsi(text == nullptr ? std::string_view() : std::string_view(text));
+}
+
+void EventString::AttachAnsi(std::string_view text) {
     Clear();
-    ansi_ = text;
+    ansi_ = text.data();
+    ansiLength_ = text.size();
 }
 
 void EventString::AttachWide(const char16_t* text) {
@@ -93,6 +99,7 @@ const char* EventString::GetAnsi() {
         return nullptr;
     }
     ansi_ = ownedAnsi_.Data();
+    ansiLength_ = ownedAnsi_.View().size();
     return ansi_;
 }
 
@@ -100,12 +107,12 @@ const char16_t* EventString::GetWide() {
     if (error_ != 0 || wide_ != nullptr || ansi_ == nullptr) {
         return error_ != 0 ? nullptr : wide_;
     }
-    if (*ansi_ == 0) {
+    if (ansiLength_ == 0) {
         return kEmptyWideText;
     }
     platform::SetError(0);
-    const char16_t* converted = ConvertToWide(ansi_, codePage_, ownedWide_);
-    if (converted == nullptr || *converted == 0) {
+    const char16_t* converted = ConvertToWide({ansi_, ansiLength_}, codePage_, ownedWide_);
+    if (converted == nullptr || WideLength() == 0) {
         Fail(converted == nullptr ? platform::kNotEnoughMemory : platform::LastError());
         return nullptr;
     }

@@ -8,6 +8,14 @@
 
 #include "runtime/ByteString.h"
 
+// Converts a text of the code page to UTF-16 in `out` and returns it: the empty text when there is
+// nothing to convert or it fails, null when memory runs out. `out` counts the closing NUL.
+const char16_t* ConvertToWide(std::string_view text, std::uint32_t codePage, ByteString& out);
+// The units of such a conversion.
+inline int WideLength(const ByteString& converted) {
+    return converted.IsEmpty() ? 0 : converted.Length() / 2 - 1;
+}
+
 class EventString {
 public:
     explicit EventString(std::uint32_t codePage = 0) : codePage_(codePage) {}
@@ -22,11 +30,14 @@ public:
     void CopyWide(const char16_t* text);
     // Borrowed texts must outlive the record's use.
     void AttachAnsi(const char* text);
+    void AttachAnsi(std::string_view text);  // with the NULs that it holds
     void AttachWide(const char16_t* text);
 
     // Null after a failed conversion, and while there is no text at all.
     const char* GetAnsi();
     const char16_t* GetWide();
+    // The units of the UTF-16 form that was made.
+    int WideLength() const { return ::WideLength(ownedWide_); }
     // The system's number of the failed conversion; 0 when there was none.
     std::uint32_t Error() const { return error_; }
 
@@ -36,15 +47,8 @@ private:
     std::uint32_t error_ = 0;
     std::uint32_t codePage_;
     const char* ansi_ = nullptr;
+    std::size_t ansiLength_ = 0;
     const char16_t* wide_ = nullptr;
     ByteString ownedAnsi_;
     ByteString ownedWide_;
 };
-
-// Converts a text of the code page to UTF-16 in `out` and returns it: the empty text when there is
-// nothing to convert or it fails, null when memory runs out. `out` counts the closing NUL.
-const char16_t* ConvertToWide(std::string_view text, std::uint32_t codePage, ByteString& out);
-// The units of such a conversion.
-inline int WideLength(const ByteString& converted) {
-    return converted.IsEmpty() ? 0 : converted.Length() / 2 - 1;
-}

@@ -160,13 +160,13 @@ const char* ReaderCore::GetComponentName(int index) {
     return component ? TextOf(component.GetName()) : "";
 }
 
-const char* ReaderCore::GetComponentValue(int index) {
+BinaryText ReaderCore::GetComponentValue(int index) {
     const EdiElement element = ElementAt(index);
     if (element && !element.IsComposite()) {
-        return TextOf(element.Value());
+        return BinaryText(element.Value());
     }
     const EdiComponentValue component = ComponentAt(index);
-    return component ? TextOf(component.Value()) : "";
+    return component ? BinaryText(component.Value()) : BinaryText("");
 }
 
 const char* ReaderCore::GetComponentDataType(int index) {

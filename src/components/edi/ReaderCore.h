@@ -11,6 +11,9 @@ class ReaderCore : public EdiReader {
 public:
     const ByteString& GetStandardVersion() const { return Standard().GetVersion(); }
 
+    // --- What may hold any bytes ---
+    BinaryText GetFullSegment() const { return BinaryText(FullSegment()); }
+
     // --- The selected node ---
     int GetNodeChildCount() const;
     const char* GetNodeName();
@@ -26,9 +29,10 @@ public:
         return segment == nullptr ? 0 : segment->ElementCount();
     }
     const char* GetElementName(int index);
-    const char* GetElementValue(int index) {
-        return index >= 0 && index < GetElementCount() ? CurrentSegment()->ValueAt(index).data()
-                                                       : "";
+    BinaryText GetElementValue(int index) {
+        return index >= 0 && index < GetElementCount()
+                   ? BinaryText(CurrentSegment()->ValueAt(index))
+                   : BinaryText("");
     }
     const char* GetElementDataType(int index);
     const char* GetElementDescription(int index);
@@ -42,7 +46,7 @@ public:
     int GetComponentIndex(int index);
     [[nodiscard]] int SetComponentIndex(int index, int component);
     const char* GetComponentName(int index);
-    const char* GetComponentValue(int index);
+    BinaryText GetComponentValue(int index);
     const char* GetComponentDataType(int index);
     const char* GetComponentDescription(int index);
     const char* GetComponentSchemaName(int index);

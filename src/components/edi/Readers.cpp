@@ -16,9 +16,9 @@ constexpr PropertyRow kProperties[] = {
         "transaction, 3 nothing"),
     Property<&ReaderCore::GetStandardVersion>(
         2, "StandardVersion", "Version of the standard, as the latest header names it"),
-    Property<&ReaderCore::FullSegment>(3, "FullSegment",
-                                       "Inside an event, the text of its segment as it was read"),
-    Property<&ReaderCore::GetInputData, &ReaderCore::SetInputData>(
+    Property<&ReaderCore::GetFullSegment>(
+        3, "FullSegment", "Inside an event, the text of its segment as it was read"),
+    Property<&ReaderCore::GetInputData, &ReaderCore::SetInputBytes>(
         4, "InputData",
         "The text that Parse reads when no InputFile is named; its last segment needs its "
         "terminator"),

@@ -9,7 +9,7 @@ namespace {
 using Core = EdiTranslatorCore;
 
 constexpr PropertyRow kProperties[] = {
-    Property<&Core::GetInputData, &Core::SetInputData>(
+    Property<&Core::GetInputData, &Core::SetInputBytes>(
         1, "InputData", "The document that Translate reads when no InputFile is named"),
     Property<&Core::GetInputFile, &Core::SetInputFile>(2, "InputFile",
                                                        "Path of the file that Translate reads"),

@@ -12,7 +12,10 @@ public:
     int StartInterchange(const char* version) { return StartInterchangeHeader(version); }
     int StartTransaction(const char* code) { return StartTransactionHeader(code); }
     int StartSegment(const char* tag) { return EdiWriter::StartSegment({.path = tag}); }
-    int WriteElement(const char* value) { return WriteElementValue(value); }
+    // Only binary elements have NULs; the length of other texts may be anything.
+    int WriteElement(BinaryText value) {
+        return WriteElementValue(BinaryIsNext() ? value : value.substr(0, value.find('\0')));
+    }
     int WriteComponent(const char* value) { return WriteComponentString(value); }
     int WriteTransaction(const char* text) { return WriteTransactionData(text); }
 };

@@ -12,6 +12,7 @@
 #include "edi/engine/EdiEngine.h"
 #include "edi/engine/parser/EdiParser.h"
 #include "edi/engine/parser/EdiParserListener.h"
+#include "runtime/text/BinaryText.h"
 
 class CodecStream;
 
@@ -30,6 +31,7 @@ public:
     const ByteString& GetInputData() const { return *inputData_; }
     [[nodiscard]] int SetInputData(const char* text) { return SetInputText(ViewOf(text)); }
     [[nodiscard]] int SetInputText(std::string_view text);  // any bytes
+    [[nodiscard]] int SetInputBytes(BinaryText text) { return SetInputText(text); }
     const ByteString& GetInputFile() const { return inputFile_; }
     [[nodiscard]] int SetInputFile(const char* path) { return inputFile_.AssignStr(path); }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "edi/engine/segments/SegmentRendering.h"
+#include "edi/engine/standards/EdifactPackage.h"
 #include "edi/schema/SchemaModel.h"
 #include "edi/translate/EdiFormStandard.h"
 #include "runtime/text/TextHelpers.h"
@@ -222,7 +223,12 @@ int EdiFormBuilder::FinishSegment() {
     if (which >= Envelope::TransactionTrailer && which != Envelope::None) {
         return KeepTrailer();
     }
-    ++segments_;
+    const bool isEdifact = standard_.GetInnerStandard()->Id() == StandardId::Edifact;
+    segments_ += isEdifact && tag_ == EdifactPackage::kObject ? 0 : 1;
+    // Between the messages, trailers count a package as one of them.
+    transactions_ +=
+        isEdifact && tag_ == EdifactPackage::kHeader && CurrentLevel() != Scope::Transaction ? 1
+                                                                                             : 0;
     hasSegment_ = true;
     return 0;
 }

@@ -13,6 +13,9 @@ namespace {
 
 using Delimiter = char EdiDelimiters::*;
 
+constexpr Failure kBinaryNotInForm{
+    1014,
+    "A binary element has bytes that are no text. This form of the document cannot hold them."};
 constexpr Failure kWideDelimiter{1099, "Invalid input: A delimiter is no single byte."};
 
 constexpr Delimiter kDelimiters[] = {
@@ -22,6 +25,11 @@ constexpr Delimiter kDelimiters[] = {
 constexpr Delimiter kElementSeparator[] = {&EdiDelimiters::elementSeparator};
 constexpr Delimiter kComponentSeparator[] = {&EdiDelimiters::componentSeparator};
 constexpr Delimiter kRepetitionSeparator[] = {&EdiDelimiters::repetitionSeparator};
+
+// Of those that are bytes in every code page.
+constexpr bool IsCharacterOfXml(char byte) {
+    return static_cast<unsigned char>(byte) >= ' ' || byte == '\t' || byte == '\r' || byte == '\n';
+}
 
 // An element of a header whose bytes are delimiters, and which ones.
 struct NamingElement {
@@ -82,14 +90,28 @@ std::string_view EdiFormStandard::InnerTag(const EdiSegment& segment, Envelope w
     return which == Envelope::None || inner_ == nullptr ? segment.Tag() : inner_->Tag(which);
 }
 
+bool EdiFormStandard::HoldsAsText(std::string_view bytes) const {
+    if (!IsTextOfCodePage(bytes, platform::ResolveCodePage(CodePage()))) {
+        return false;
+    }
+    // Readers of XML cut the blanks around a value.
+    return Id() != StandardId::XmlInput ||
+           (Trimmed(bytes).size() == bytes.size() && std::ranges::all_of(bytes, IsCharacterOfXml));
+}
+
+int EdiFormStandard::EncodeBinary(std::string_view bytes, ByteString& out) const {
+    return inner_->Id() == StandardId::Edifact
+               ? out.AppendBase64(bytes.data(), static_cast<std::int64_t>(bytes.size()))
+               : ReportToOwner(kBinaryNotInForm);
+}
+
 // XML has no control characters but tab and line ends.
 bool EdiFormStandard::CanShow(char delimiter) const {
     if (static_cast<unsigned char>(delimiter) >= 0x80) {
         const std::uint32_t codePage = platform::ResolveCodePage(CodePage());
         return IsTextOfCodePage(DelimitersAsText({&delimiter, 1}, codePage), codePage);
     }
-    return delimiter >= ' ' || delimiter == '\0' || delimiter == '\t' || delimiter == '\r' ||
-           delimiter == '\n' || Id() != StandardId::XmlInput;
+    return IsCharacterOfXml(delimiter) || delimiter == '\0' || Id() != StandardId::XmlInput;
 }
 
 // Those of the standard in place of the ones that cannot be shown; all of them, if one is in use.

@@ -124,6 +124,15 @@ protected:
     std::uint32_t CodePage() const { return Owner() == nullptr ? 0 : Owner()->GetCodePage(); }
     // The tag that the inner standard has for a header, or that of any other segment.
     std::string_view InnerTag(const EdiSegment& segment, Envelope which) const;
+    // The element of a segment that holds any bytes.
+    int BinaryElementIn(const EdiSegment& segment, Envelope which) const {
+        return which == Envelope::None && inner_ != nullptr ? inner_->BinaryElementOf(segment.Tag())
+                                                            : 0;
+    }
+    // Whether the bytes come back from a document that has them as text.
+    bool HoldsAsText(std::string_view bytes) const;
+    // For those that do not: base64, where the standard leaves the form to us. 1014 elsewhere.
+    [[nodiscard]] int EncodeBinary(std::string_view bytes, ByteString& out) const;
     // The delimiters as documents show them: those of a service string advice. Empty without any.
     std::string DescribeDelimiters() const;
     // The segment as documents show it: a copy, where it is a header that names delimiters.

@@ -2,6 +2,7 @@
 
 #include "edi/schema/SchemaModel.h"
 #include "edi/translate/XmlNames.h"
+#include "runtime/codec/Base64.h"
 #include "runtime/text/TextHelpers.h"
 
 namespace {
@@ -60,8 +61,24 @@ bool FormElements::Close() {
     open_.pop_back();
     Part& part = parts_[index];
     part.end = parts_.size();
+    if (part.isEncoded && !Decode(part)) {
+        return false;
+    }
     part.isComposite = part.isComposite || (part.children > 0 && !IsCodeWithDescription(index));
     return open_.size() < 2 || !HasParts(index);  // a sub-component has none
+}
+
+// The text of a part without children is the last of all.
+bool FormElements::Decode(Part& part) {
+    const std::size_t start = part.name + part.nameLength;
+    ByteString bytes(Trimmed(std::string_view(texts_).substr(start)));
+    if (part.children > 0 || !IsBase64Content(bytes.View()) ||
+        bytes.Base64DecodeInPlace(false) != 0) {
+        return false;
+    }
+    texts_.replace(start, part.textLength, bytes.View());
+    part.textLength = bytes.View().size();
+    return true;
 }
 
 bool FormElements::IsCodeWithDescription(std::size_t part) const {

@@ -23,6 +23,8 @@ public:
     // It is no repetition of the element before it, in spite of its name.
     void MarkSeparate() { parts_[open_.back()].isSeparate = true; }
 
+    void MarkEncoded() { parts_[open_.back()].isEncoded = true; }  // its text is base64
+
     // --- When all are closed ---
     // Adds them to an empty segment, one behind the other. With a definition, a part that has the
     // name of a later element or component goes to that position.
@@ -40,6 +42,7 @@ private:
         int children = 0;
         bool isComposite = false;
         bool isSeparate = false;
+        bool isEncoded = false;
     };
     using Definitions = std::vector<SchemaElement>;
 
@@ -50,6 +53,7 @@ private:
         return {texts_.data() + parts_[part].name + parts_[part].nameLength,
                 parts_[part].textLength};
     }
+    bool Decode(Part& part);
     std::string_view ValueOf(std::size_t part) const;
     bool IsCodeWithDescription(std::size_t part) const;
     bool HasParts(std::size_t part) const {

@@ -247,6 +247,10 @@ int JsonInputStandard::ReadMember(std::string_view value) {
     if (isPart && IsMarkedKey("value")) {
         return elements.HasText() ? builder_.FailUnknown() : builder_.AddText(value);
     }
+    if (isPart && key_ == "encoding" && EqualsNoCase(value, "base64")) {
+        elements.MarkEncoded();
+        return 0;
+    }
     if (isPart && key_ == "repeat") {
         if (EqualsNoCase(value, "false")) {
             elements.MarkSeparate();

@@ -80,6 +80,9 @@ public:
     }
 
     int OnValue(const FormPart& part, std::string_view value) {
+        if (part.isBinary && !standard_.HoldsAsText(value)) {
+            return WriteEncoded(part, value);
+        }
         if (part.definition == nullptr && !part.isSeparate && prefix_.empty() && IsPlain(value)) {
             // As most values are: written at once.
             Separate();
@@ -110,6 +113,16 @@ public:
     }
 
 private:
+    int WriteEncoded(const FormPart& part, std::string_view value) {
+        ByteString text;
+        RETURN_IF_ERROR(standard_.EncodeBinary(value, text));
+        OpenPart(part);
+        RETURN_IF_ERROR(Key("encoding"));
+        RETURN_IF_ERROR(String("base64"));
+        RETURN_IF_ERROR(MarkedMember("value", text.View()));
+        Close('}');
+        return 0;
+    }
     void Separate() {
         if (standard_.needsComma_) {
             out_.Add(',');
@@ -146,8 +159,9 @@ int JsonInputStandard::RenderSegment(const EdiSegment& segment, ByteString& out)
                                             : StartHeader(segment, which, writer));
     const EdiSegment* shown = &segment;
     RETURN_IF_ERROR(which == Envelope::None ? 0 : ShowHeader(shown, which));
-    RETURN_IF_ERROR(SegmentWalk<Writer>(settings, names_, writer)
-                        .WriteElements(*shown, InnerTag(segment, which)));
+    RETURN_IF_ERROR(
+        SegmentWalk<Writer>(settings, names_, writer)
+            .WriteElements(*shown, InnerTag(segment, which), BinaryElementIn(segment, which)));
     writer.Close('}');
     return text_.MoveTo(out);
 }

@@ -20,6 +20,7 @@ struct FormPart {
     // Follows another element of the same name, and is no repetition of it.
     bool isSeparate = false;
     bool isElement = false;
+    bool isBinary = false;  // may hold any bytes
 
     std::string_view Description() const {
         return definition == nullptr ? std::string_view()
@@ -76,8 +77,9 @@ public:
     SegmentWalk(const EdiFormSettings& settings, WalkNames& names, Sink& sink)
         : settings_(settings), names_(names), sink_(sink) {}
 
-    // Elements that have no name are named by the tag and their positions.
-    int WriteElements(const EdiSegment& segment, std::string_view tag) {
+    // Elements that have no name are named by the tag and their positions. `binary` is the position
+    // of the one that holds any bytes, from 1; 0 for none.
+    int WriteElements(const EdiSegment& segment, std::string_view tag, int binary) {
         const int count =
             settings_.includeEmptyElements ? segment.ElementCount() : segment.TrimmedElementCount();
         const SchemaSegment* definition = segment.Definition();
@@ -89,6 +91,7 @@ public:
             FormPart part;
             part.definition = definition == nullptr ? nullptr : definition->GetElement(i);
             part.isElement = true;
+            part.isBinary = i + 1 == binary;
             part.name = element.GivenName();
             if (part.name.empty()) {
                 part.name = names_.positions[0].At(i + 1, true);

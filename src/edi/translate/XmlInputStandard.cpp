@@ -161,6 +161,9 @@ int XmlInputStandard::OpenPart(std::string_view name) {
     if (EqualsNoCase(type, "Composite")) {
         builder_.Elements().MarkComposite();
     }
+    if (EqualsNoCase(Attribute("encoding"), "base64")) {
+        builder_.Elements().MarkEncoded();
+    }
     if (EqualsNoCase(Attribute("repeat"), "false")) {
         builder_.Elements().MarkSeparate();
     }

@@ -76,6 +76,9 @@ public:
 
     int OnValue(const FormPart& part, std::string_view value) {
         const SchemaElement* definition = part.definition;
+        if (part.isBinary && !standard_.HoldsAsText(value)) {
+            return WriteEncoded(part, value);
+        }
         if (definition == nullptr && !part.isSeparate && !value.empty() && IsPlain(value)) {
             // As most values are: written at once.
             AddLine("<", part.name, ">", value, "</", part.name, ">");
@@ -119,6 +122,13 @@ private:
     static constexpr std::string_view kSeparate = " repeat=\"false\"";
     static constexpr std::string_view kComposite = " type=\"Composite\"";
     static constexpr std::string_view kNil = " xsi:nil=\"true\"";
+
+    int WriteEncoded(const FormPart& part, std::string_view value) {
+        ByteString text;
+        RETURN_IF_ERROR(standard_.EncodeBinary(value, text));
+        AddLine("<", part.name, " encoding=\"base64\">", text.View(), "</", part.name, ">");
+        return 0;
+    }
 
     // UTF-8 stays as it is, for that is what a document without declaration is read as.
     int AddUtf8(std::string_view text, bool isAttribute) {
@@ -227,8 +237,9 @@ int XmlInputStandard::RenderSegment(const EdiSegment& segment, ByteString& out) 
     if (hasElements) {
         const EdiSegment* shown = &segment;
         RETURN_IF_ERROR(which == Envelope::None ? 0 : ShowHeader(shown, which));
-        RETURN_IF_ERROR(SegmentWalk<Writer>(settings, names_, writer)
-                            .WriteElements(*shown, InnerTag(segment, which)));
+        RETURN_IF_ERROR(
+            SegmentWalk<Writer>(settings, names_, writer)
+                .WriteElements(*shown, InnerTag(segment, which), BinaryElementIn(segment, which)));
         writer.Add("</", name, ">");
     }
     RETURN_IF_ERROR(writer.Result());

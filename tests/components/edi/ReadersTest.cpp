@@ -67,6 +67,42 @@ TEST(ReadersTest, EachReadsItsOwnStandard) {
     }
 }
 
+// A host sees all bytes, with their number, wherever it asks for them.
+TEST(ReadersTest, BinaryElementsKeepTheirBytes) {
+    const std::string bytes("%PDF\0~1.7~\xFF", 12);
+    const std::string segment = "BIN*12*" + bytes + "~";
+    std::string document = kOrder;
+    document.replace(document.find("BEG*"), 0, segment);
+    for (const int mode : {0, 3}) {
+        Reader reader;
+        EXPECT_EQ(reader.SetNumber(ID(BUILD_DOM), mode), 0);
+        int found = 0;
+        reader.handler = [&](int event, void** parameters) {
+            if (event == ID(ON_SEGMENT) &&
+                std::string(static_cast<char*>(parameters[0])) == "BIN") {
+                ++found;
+                EXPECT_EQ(reader.lengths[0], 3);
+                EXPECT_EQ(std::string(static_cast<char*>(parameters[3]),
+                                      static_cast<std::size_t>(reader.lengths[3])),
+                          segment);
+                EXPECT_EQ(reader.Bytes(ID(FULL_SEGMENT)), segment);
+                EXPECT_EQ(mode == 0 || reader.Bytes(ID(ELEMENT_VALUE), 1) == bytes, true);
+            }
+            return 0;
+        };
+        EXPECT_EQ(reader.SetBytes(ID(INPUT_DATA), document), 0);
+        EXPECT_EQ(reader.Bytes(ID(INPUT_DATA)), document);
+        EXPECT_EQ(reader.Call(ID(DO_PARSE)), 0) << reader.LastError();
+        EXPECT_EQ(reader.Call(ID(DO_CHECK_END_OF_INPUT)), 0);
+        EXPECT_EQ(found, 1);
+        if (mode == 0) {
+            EXPECT_EQ(reader.Set(ID(XPATH), "/IX/FG/TX/BIN"), 0);
+            EXPECT_EQ(reader.Bytes(ID(ELEMENT_VALUE), 1), bytes);
+            EXPECT_EQ(reader.Bytes(ID(COMPONENT_VALUE), 1), bytes);
+        }
+    }
+}
+
 TEST(ReadersTest, WithoutTreeTheEventsTellTheirSegment) {
     Reader reader;
     EXPECT_EQ(reader.SetNumber(ID(BUILD_DOM), 7), 0);

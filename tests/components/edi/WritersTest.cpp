@@ -286,6 +286,45 @@ TEST(WritersTest, PlacesElementsRepetitionsAndComponents) {
     }
 }
 
+// Readers count the bytes of binary elements, so the length before them has to be theirs.
+TEST(WritersTest, WritesBinaryElementsAsTheyAre) {
+    const std::string bytes("%PDF\0~1.7'\xFF", 12);
+    const struct {
+        ComponentExports exports;
+        const char* script;
+        std::string output;  // of the segments; empty for 1099
+    } kCases[] = {
+        {EXPORTS_OF(X12Writer), "StartTransaction 102\n|102|1\n+BIN|12",
+         "~BIN*12*" + bytes + "~SE*3*1~"},
+        {EXPORTS_OF(X12Writer), "StartTransaction 102\n|102|1\n+BIN|11", ""},
+        {EXPORTS_OF(EDIFACTWriter),
+         "Config SegmentSuffix=3\nStartTransaction MEDBIN\n|1\n+UNO|5|R|T|12\nStartSegment OBJECT",
+         "'" + bytes + "UNP+12+5'\r\nUNT+4+1'\r\n"},
+        {EXPORTS_OF(EDIFACTWriter),
+         "StartTransaction MEDBIN\n|1\n+UNO|5|R|T|11\nStartSegment OBJECT", ""},
+        {EXPORTS_OF(EDIFACTWriter), "StartTransaction MEDBIN\n|1\nStartSegment OBJECT", ""},
+    };
+    for (const auto& c : kCases) {
+        SCOPED_TRACE(c.script);
+        WriterHost writer(c.exports);
+        ASSERT_EQ(writer.Run(c.script), 0) << writer.LastError();
+        void* arguments[] = {const_cast<char*>(bytes.data())};
+        int lengths[] = {static_cast<int>(bytes.size())};
+        ASSERT_EQ(
+            writer.CallRaw(QUORVELEDI_X12WRITER_DO_WRITE_ELEMENT_STRING, 1, arguments, lengths), 0);
+        EXPECT_EQ(writer.Run("EndSegment"), c.output.empty() ? 1099 : 0) << writer.LastError();
+        if (!c.output.empty()) {
+            const bool isEdifact = c.output.starts_with("'");
+            ASSERT_EQ(writer.Run(isEdifact ? "+UNP|12|5\nEndTransaction" : "EndTransaction"), 0);
+            EXPECT_TRUE(writer.Output().ends_with(c.output)) << writer.Output();
+        }
+    }
+    // An object that is announced and does not come would be the segments behind it.
+    WriterHost writer(EXPORTS_OF(EDIFACTWriter));
+    ASSERT_EQ(writer.Run("StartTransaction MEDBIN\n|1\n+UNO|5|R|T|11\n+UNP|11|5"), 0);
+    EXPECT_EQ(writer.Run("EndSegment"), 1099);
+}
+
 TEST(WritersTest, UsesTheSeparatorsThatTheHostWritesIntoTheHeader) {
     const std::string header =
         "StartInterchange 005010\n|00|-|00|-|ZZ|S|ZZ|R|260709|1200|!|00501|000000001|0|P|/\n"

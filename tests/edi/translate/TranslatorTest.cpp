@@ -91,6 +91,14 @@ const std::string kEdifactNote =
 const std::string kTradacomsNote = "STX=ANA:1+S+R+260709+X'MHD=1+A:9'MSG=hello'MTR=3'END=1'";
 const std::string kHl7Note = "MSH|^~\\&|A|B|C|D|2026||ADT^A01|1|P|2.3\rMSG|hello\r";
 
+// One between the messages, and one in a message.
+std::string WithObject(const std::string& object) {
+    const std::string length = std::to_string(object.size());
+    const std::string package = "UNO+5+R+T+" + length + "'" + object + "UNP+" + length + "+5'";
+    return "UNA:+.?*'UNB+UNOC:4+A+B+20260709:1200+3'" + package + "UNH+1+X:D:1:UN'FTX+a'" +
+           package + "UNT+5+1'UNZ+2+3'";
+}
+
 // X12 whose separators are the given bytes in place of those of kIsa.
 std::string WithDelimiters(std::string text, std::string_view bytes) {
     for (char& byte : text) {
@@ -167,6 +175,10 @@ TEST(TranslatorTest, KeepsWhatIsUnusual) {
         {StandardId::Edifact,
          "UNA*@.! #UNB@UNOC*3@A@B@1*2@3#UNG@G@A@B@1*2@5@UN@D*1#"
          "UNH@1@X*D*1*UN#FTX@a!@b!*c+:'#UNT@3@1#UNE@1@5#UNZ@1@3#"},
+        // objects of any bytes, which only their length ends
+        {StandardId::Edifact, WithObject("Hello World")},
+        {StandardId::Edifact, WithObject(" \xC3\xBC'+:?UNB \r\n")},
+        {StandardId::Edifact, WithObject(std::string("%PDF\0\xFF\xC3'", 8))},
         // a text that JSON could take for no value; release characters
         {StandardId::Tradacoms, "STX=ANA:1+S+R+260709+X'MHD=1+A:9'B=null:?'?=+?:?+'MTR=3'END=1'"},
         // a file with batches, and fields that are single components with parts
@@ -270,6 +282,32 @@ TEST(TranslatorTest, NoValueIsLostOrBecomesStructure) {
         const std::string result = c.code == 0 ? back.Output() : back.LastErrorText();
         EXPECT_NE(result.find(c.expected), std::string::npos) << result;
         EXPECT_EQ(c.code == 0 ? back.findings : "", "");
+    }
+}
+
+TEST(TranslatorTest, BinaryElementsComeBackOrAreRefused) {
+    const struct {
+        std::string_view bytes;
+        int xml, json;
+    } kCases[] = {
+        {"%PDF~1.7~", 0, 0},
+        {{"%PDF\0~1.7~", 10}, 1014, 0},  // XML has no NUL
+        {"\xC3\xBC*\xC3\xBC", 0, 0},
+        {"%PDF\xFF~", 1014, 1014},  // no text in UTF-8
+    };
+    for (const auto& c : kCases) {
+        const std::string document =
+            Replaced(kX12Note, "MSG*hello",
+                     "BIN*" + std::to_string(c.bytes.size()) + "*" + std::string(c.bytes));
+        for (const int form : {kXml, kJson}) {
+            SCOPED_TRACE(document + (form == kXml ? " XML" : " JSON"));
+            Translator there;
+            there.SetOutputFormat(form);
+            const int code = form == kXml ? c.xml : c.json;
+            ASSERT_EQ(there.Run(document), code) << there.LastErrorText();
+            std::string between;
+            EXPECT_TRUE(code != 0 || RoundTrip(there, document, form, between) == document);
+        }
     }
 }
 

@@ -72,6 +72,7 @@ void EdiParser::ResetState() {
         standard_->RestartDocument();
     }
     envelope_ = {};
+    package_.Reset();
     cursor_.Clear();
     schema_.reset();
     structureFindings_ = -1;
@@ -174,6 +175,8 @@ int EdiParser::ReadUnit(std::string_view block, std::size_t& used) {
             return TokenizeBlock(block, used);
         case Reading::Records:
             return ReadRecords(block, used);
+        case Reading::Object:
+            return ReadObject(block, used);
         default:
             return ReadDocument(block, used);
     }
@@ -335,6 +338,10 @@ int EdiParser::EndSegmentHere(std::string_view terminator) {
 }
 
 int EdiParser::FinishSegment() {
+    if (reading_ == Reading::Document && EnvelopeStandard().Id() == StandardId::Edifact &&
+        segment_.Tag() == EdifactPackage::kObject) {
+        return FinishObject();
+    }
     atSegmentStart_ = true;
     structureFindings_ = -1;
     if (segment_.Definition() == nullptr) {

@@ -7,8 +7,8 @@
 // together with others. The listener may do anything but feed, reset or destroy the parser.
 //
 // Sources: EdiParser.cpp (bytes to segments), HeaderDetection.cpp (interchange headers),
-// RecordReading.cpp (records of fixed length), SegmentProcessing.cpp (what follows a complete
-// segment).
+// RecordReading.cpp (records of fixed length), ObjectReading.cpp (objects of EDIFACT),
+// SegmentProcessing.cpp (what follows a complete segment).
 #pragma once
 
 #include <cstddef>
@@ -24,6 +24,7 @@
 #include "edi/engine/parser/HeaderLookahead.h"
 #include "edi/engine/segments/EdiSegment.h"
 #include "edi/engine/standards/EdiStandard.h"
+#include "edi/engine/standards/EdifactPackage.h"
 #include "edi/engine/validation/SchemaCursor.h"
 #include "edi/engine/validation/Validation.h"
 
@@ -86,6 +87,7 @@ private:
         Scanner,    // a segment, in blocks
         Tokenizer,  // a segment whose tag told more about it
         Records,    // records of fixed length
+        Object,     // any bytes, up to the end of an EDIFACT object
         Document,   // the XML or JSON form
     };
 
@@ -116,6 +118,10 @@ private:
     int FinishRecord();
     int PlaceRecord();
     int ResolveRecordSchema();
+
+    // --- ObjectReading.cpp ---
+    int ReadObject(std::string_view block, std::size_t& used);
+    int FinishObject();
 
     // --- HeaderDetection.cpp ---
     enum class HeaderEnd { No, Here, BeforeThisByte, Missing };
@@ -148,6 +154,7 @@ private:
     int ProcessGroupTrailer(EdiSegment& segment);
     int ProcessInterchangeTrailer(EdiSegment& segment);
     int ProcessDataSegment(EdiSegment& segment);
+    int PassPackage(const EdiSegment& segment);
     int OpenTransactionOf(EdiSegment& firstSegment);
     int CloseTransactionWithoutTrailer();
     int ReportOutsideTransaction(const EdiSegment& segment);
@@ -207,6 +214,8 @@ private:
     EdiSegment segment_;           // read from the input
     EdiSegment builtInterchange_;  // headers and trailers that the data leaves out
     EdiSegment builtTransaction_;
+
+    EdifactPackage package_;
 
     EnvelopeState envelope_;
     SchemaCursor cursor_;

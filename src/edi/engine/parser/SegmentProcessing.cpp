@@ -12,16 +12,6 @@ namespace {
 constexpr int kNoElement = 1011;
 constexpr int kHeaderTooShort = 1102;
 
-// Acknowledgments, delivery requests, security and objects have their place between the envelopes.
-bool BelongsToNoTransaction(StandardId standard, std::string_view tag) {
-    static constexpr std::string_view kX12[] = {"TA1", "TA3", "ISB", "ISE", "ISX",
-                                                "S1S", "S1E", "S3S", "S3E", "SVA"};
-    if (standard == StandardId::Edifact) {
-        return tag.starts_with("US") || tag == "UNO" || tag == "UNP";
-    }
-    return standard == StandardId::X12 && std::ranges::find(kX12, tag) != std::end(kX12);
-}
-
 }  // namespace
 
 // A wrong header with which the parse can go on, and how it is reported.
@@ -258,6 +248,12 @@ int EdiParser::ProcessDataSegment(EdiSegment& segment) {
     }
     ++envelope_.segments;
     RETURN_IF_ERROR(listener_.Segment(segment));
+    if (EnvelopeStandard().Id() == StandardId::Edifact) {
+        // Trailers count a package between the messages as one of them.
+        envelope_.transactions +=
+            !envelope_.transactionOpen && segment.Tag() == EdifactPackage::kHeader ? 1 : 0;
+        RETURN_IF_ERROR(PassPackage(segment));
+    }
     RETURN_IF_ERROR(envelope_.transactionOpen ? 0 : ReportOutsideTransaction(segment));
     if (cursor_.IsActive() && hook_.WantsFindings()) {
         if (standard_->GetFixedTagLength() > 0) {
@@ -276,11 +272,32 @@ int EdiParser::ProcessDataSegment(EdiSegment& segment) {
     return 0;
 }
 
+// Of an EDIFACT package. Its trailer repeats length and reference, as others repeat a count and a
+// control number. Where it is not there, the length was wrong.
+int EdiParser::PassPackage(const EdiSegment& segment) {
+    const std::string_view tag = segment.Tag();
+    const bool isTrailer = tag == EdifactPackage::kTrailer;
+    if (isTrailer && package_.AwaitsTrailer()) {
+        RETURN_IF_ERROR(CheckTrailer(segment, {1, 6, "000"},
+                                     static_cast<unsigned>(package_.ObjectLength()),
+                                     ByteString(package_.Reference())));
+    } else if (isTrailer || (package_.AwaitsTrailer() && !EdifactPackage::ProtectsObject(tag))) {
+        RETURN_IF_ERROR(
+            ReportMissingEnvelope(isTrailer ? EdifactPackage::kHeader : EdifactPackage::kTrailer,
+                                  hook_.WantsFindings() ? &hook_ : nullptr, segment.Number(), tag));
+    }
+    package_.Pass(segment);
+    if (package_.ObjectIsNext() && reading_ == Reading::Scanner) {
+        reading_ = Reading::Object;
+    }
+    return 0;
+}
+
 // No count of a trailer covers such segments. One finding is enough for all in a row.
 int EdiParser::ReportOutsideTransaction(const EdiSegment& segment) {
     const EdiStandard& standard = EnvelopeStandard();
     const bool isEmpty = Trimmed(segment.Tag()).empty() && segment.TrimmedElementCount() == 0;
-    if (!hook_.WantsFindings() || isEmpty || BelongsToNoTransaction(standard.Id(), segment.Tag()) ||
+    if (!hook_.WantsFindings() || isEmpty || standard.BelongsToNoTransaction(segment.Tag()) ||
         std::exchange(envelope_.outsideIsExplained, true)) {
         return 0;
     }

@@ -46,7 +46,7 @@ public:
         return BuildsTree() ? nullptr : lastSegment_;
     }
     bool UsesSchemaIds() const { return useSchemaId_; }
-    const char* FullSegment() const { return parser_.FullSegment().c_str(); }
+    const std::string& FullSegment() const { return parser_.FullSegment(); }
 
 private:
     template <char EdiDelimiters::*kDelimiter>

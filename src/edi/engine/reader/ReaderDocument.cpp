@@ -11,13 +11,23 @@ bool NamesNothing(std::string_view path) {
     return path.empty() || path == ".";
 }
 
+// The listing is a text, which a NUL would end.
+int AppendValue(std::string_view value, ByteString& out) {
+    for (std::size_t end = value.find('\0'); end != value.npos; end = value.find('\0')) {
+        RETURN_IF_ERROR(XmlEscape(value.substr(0, end), out));
+        RETURN_IF_ERROR(out.Append("&#0;"));
+        value.remove_prefix(end + 1);
+    }
+    return XmlEscape(value, out);
+}
+
 int DumpElements(const EdiSegment& segment, ByteString& out) {
     for (int i = 0; i < segment.ElementCount(); ++i) {
         const EdiElement element = segment.GetElement(i);
         RETURN_IF_ERROR(out.AppendChar(' '));
         RETURN_IF_ERROR(out.Append(element.GetName()));
         RETURN_IF_ERROR(out.AppendStr("=\""));
-        RETURN_IF_ERROR(XmlEscape(element.Value(), out));
+        RETURN_IF_ERROR(AppendValue(element.Value(), out));
         RETURN_IF_ERROR(out.AppendChar('"'));
     }
     return 0;

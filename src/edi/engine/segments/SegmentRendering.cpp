@@ -14,6 +14,8 @@ constexpr Failure kReleasedTerminator{
     1099, "The release character of the output also ends its segments."};
 constexpr Failure kNoComponentSeparator{
     1099, "The document contains components, but the output has no separator for them."};
+constexpr Failure kWrongBinaryLength{1099,
+                                     "The element before a binary one does not have its length."};
 constexpr Failure kNoSubComponentSeparator{
     1099, "The document contains sub-components, but the output has no separator for them."};
 
@@ -42,7 +44,9 @@ private:
     int WriteRepetition(const EdiElement& element);
     int WriteComponent(const EdiComponentValue& component);
     int WriteValue(const SchemaElement* definition, std::string_view value);
-    bool IsCountedBinary(int index, std::string_view value) const;
+    int WriteBinary(int index);
+    // What the element before it says; 0 when that is no number.
+    std::size_t AnnouncedLength(int index) const;
 
     int WriteRecordElement(int index);
     int WriteField(const SchemaElement& definition, std::string_view value);
@@ -84,6 +88,9 @@ int SegmentRenderer::WriteElements(bool isHl7Header) {
 }
 
 int SegmentRenderer::WriteElementAt(int index) {
+    if (index + 1 == binaryElement_) {
+        return WriteBinary(index);
+    }
     const SchemaElement* definition = DefinitionAt(index);
     std::string_view value;
     if (!segment_.GetPlainValue(index, value) ||
@@ -91,23 +98,33 @@ int SegmentRenderer::WriteElementAt(int index) {
         return WriteElement(segment_.GetElement(index));
     }
     // As most are, and without the detour over handles.
-    const bool isBinary = index + 1 == binaryElement_ ||
-                          (definition != nullptr && definition->dataType == SchemaDataType::B);
-    return isBinary && IsCountedBinary(index, value) ? out_.Append(value)
-                                                     : WriteValue(definition, value);
+    const bool isBinary = definition != nullptr && definition->dataType == SchemaDataType::B &&
+                          value.find('\0') == std::string_view::npos;
+    return isBinary && AnnouncedLength(index) == value.size() ? out_.Append(value)
+                                                              : WriteValue(definition, value);
 }
 
-// Its readers count bytes instead of looking for delimiters.
-bool SegmentRenderer::IsCountedBinary(int index, std::string_view value) const {
+// Its readers count bytes instead of looking for delimiters. They would take what follows for a
+// part of it, or a part for what follows.
+int SegmentRenderer::WriteBinary(int index) {
+    const std::string_view value = segment_.GetElement(index).Value();
+    const std::size_t announced = AnnouncedLength(index);
+    if (announced == 0) {
+        return WriteValue(DefinitionAt(index), value);
+    }
+    return announced == value.size() ? out_.Append(value)
+                                     : segment_.ReportToOwner(kWrongBinaryLength);
+}
+
+std::size_t SegmentRenderer::AnnouncedLength(int index) const {
     std::string_view digits;
-    if (index == 0 || !segment_.GetPlainValue(index - 1, digits) ||
-        value.find('\0') != std::string_view::npos) {
-        return false;
+    if (index == 0 || !segment_.GetPlainValue(index - 1, digits)) {
+        return 0;
     }
     std::size_t length = 0;
     const char* const end = digits.data() + digits.size();
     const std::from_chars_result read = std::from_chars(digits.data(), end, length);
-    return read.ec == std::errc() && read.ptr == end && length == value.size();
+    return read.ec == std::errc() && read.ptr == end ? length : 0;
 }
 
 int SegmentRenderer::WriteElement(const EdiElement& element) {

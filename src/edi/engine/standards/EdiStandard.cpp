@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "edi/engine/standards/EdifactPackage.h"
 #include "edi/engine/standards/EdifactStandard.h"
 #include "edi/engine/standards/Hl7Standard.h"
 #include "edi/engine/standards/TradacomsStandard.h"
@@ -66,6 +67,16 @@ Envelope EdiStandard::Classify(std::string_view tag) const {
 int EdiStandard::ClassifyEnvelopeTag(const EdiSegment& segment) const {
     static constexpr int kNumbers[] = {4, 11, 6, 9, 10, 5, 7};
     return kNumbers[static_cast<std::size_t>(Classify(segment.Tag()))];
+}
+
+bool EdiStandard::BelongsToNoTransaction(std::string_view tag) const {
+    static constexpr std::string_view kX12[] = {"TA1", "TA3", "ISB", "ISE", "ISX",
+                                                "S1S", "S1E", "S3S", "S3E", "SVA"};
+    if (Id() == StandardId::Edifact) {
+        return tag == EdifactPackage::kHeader || tag == EdifactPackage::kObject ||
+               tag == EdifactPackage::kTrailer || EdifactPackage::ProtectsObject(tag);
+    }
+    return Id() == StandardId::X12 && std::ranges::find(kX12, tag) != std::end(kX12);
 }
 
 int EdiStandard::BinaryElementOf(std::string_view tag) const {

@@ -136,6 +136,9 @@ public:
     bool HasTransactionHeader() const { return table_.transactionHeader; }
     bool HasTransactionTrailer() const { return table_.transactionTrailer; }
     int GetFixedTagLength() const { return table_.fixedTagLength; }
+    // Acknowledgments, delivery requests, security and objects have their place between the
+    // envelopes.
+    bool BelongsToNoTransaction(std::string_view tag) const;
     // The position, from 1, of the binary element in segments with this tag; 0 for none.
     int BinaryElementOf(std::string_view tag) const;
 

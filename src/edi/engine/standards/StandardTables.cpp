@@ -1,4 +1,5 @@
 #include "edi/engine/standards/EdiStandard.h"
+#include "edi/engine/standards/EdifactPackage.h"
 
 namespace {
 
@@ -42,6 +43,7 @@ constexpr StandardTable kEdifact{
     .trailerControlNumber = true,
     .repetition = true,
     .fixedTagLength = -1,
+    .binarySegments = {{{EdifactPackage::kObject, 1}}},
 };
 
 constexpr StandardTable kTradacoms{

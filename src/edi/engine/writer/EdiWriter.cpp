@@ -54,6 +54,7 @@ void EdiWriter::ResetDocument() {
     for (EdiSegment& header : headers_) {
         header.Reset();
     }
+    package_.Reset();
     schema_.reset();
     namedDelimiters_.reset();
     hasServiceString_ = false;

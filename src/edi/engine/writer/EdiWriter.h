@@ -17,6 +17,7 @@
 #include "edi/engine/EdiEngine.h"
 #include "edi/engine/segments/EdiSegment.h"
 #include "edi/engine/segments/SegmentRendering.h"
+#include "edi/engine/standards/EdifactPackage.h"
 
 class CodecStream;
 
@@ -74,6 +75,8 @@ public:
     [[nodiscard]] int CountPendingElement();  // ends the element, if one was started
     [[nodiscard]] int WriteElementValue(std::string_view value);
     [[nodiscard]] int SkipElement();
+    // Whether the next element holds any bytes, and not text.
+    bool BinaryIsNext() const;
     // Of the started element, or else of the last one.
     [[nodiscard]] int StartRepetition();
     [[nodiscard]] int StartComponent();  // one that stays empty
@@ -149,6 +152,13 @@ private:
     int WriteTrailer(int built);
 
     int CheckLevel(const SegmentStart& start);
+    int CheckPackage(const EdiSegment& segment);
+    bool IsObject(const EdiSegment& segment) const;
+    // The standard that the XML and JSON forms carry, else the selected one.
+    const EdiStandard& EnvelopeStandard() const {
+        const EdiStandard* inner = Standard().GetInnerStandard();
+        return inner == nullptr ? Standard() : *inner;
+    }
     void BeginSegment();
     int CheckSegmentStarted();
     int KeepPlace(const Cursor& before, int code);
@@ -181,6 +191,7 @@ private:
     Cursor cursor_;
     EdiSegment pending_;     // without a tag when there is none
     EdiSegment headers_[3];  // the trailers repeat their control numbers
+    EdifactPackage package_;
     std::shared_ptr<const SchemaTransactionSet> schema_;
     // Readers go by what the last interchange or HL7 header names, whatever the settings say.
     std::optional<EdiDelimiters> namedDelimiters_;

@@ -90,7 +90,11 @@ int EdiWriter::CheckLevel(const SegmentStart& start) {
     if (start.path == "TA1") {
         return level_ == Level::Interchange ? 0 : ReportFailure(kNoInterchange);
     }
-    return level_ == Level::Transaction || start.isTrailer ? 0 : ReportFailure(kNoTransaction);
+    const bool isFree =
+        level_ != Level::None && EnvelopeStandard().BelongsToNoTransaction(start.path);
+    return level_ == Level::Transaction || start.isTrailer || isFree
+               ? 0
+               : ReportFailure(kNoTransaction);
 }
 
 int EdiWriter::CheckTag(std::string_view tag) {
@@ -200,18 +204,48 @@ int EdiWriter::WriteSegment(const EdiSegment& segment, bool isData) {
     if (document != document_) {
         return ReportFailure(kDocumentEnded);
     }
+    RETURN_IF_ERROR(CheckPackage(segment));
     ByteString text = std::move(rendered_);
     int code = RenderSegment(segment, text);
     if (code == 0) {
-        ++segments_;
+        const bool isObject = IsObject(segment);
+        segments_ += isObject ? 0 : 1;
         if (!isData) {
             NoteWritten(segment);
         }
-        code = WriteOutput(text.View(), SuffixText());
+        // In EDI, whatever stands before the object would be its first bytes.
+        const bool isAlone =
+            (isObject || package_.ObjectIsNext()) && Standard().GetInnerStandard() == nullptr;
+        code = WriteOutput(text.View(), isAlone ? std::string_view() : SuffixText());
     }
     text.Recycle();
     rendered_ = std::move(text);
     return code;
+}
+
+bool EdiWriter::IsObject(const EdiSegment& segment) const {
+    return EnvelopeStandard().Id() == StandardId::Edifact &&
+           segment.Tag() == EdifactPackage::kObject;
+}
+
+// Readers count the bytes that an UNO tells, whatever they are.
+int EdiWriter::CheckPackage(const EdiSegment& segment) {
+    if (EnvelopeStandard().Id() != StandardId::Edifact) {
+        return 0;
+    }
+    const bool isObject = IsObject(segment);
+    const std::size_t length =
+        isObject && segment.ElementCount() == 1 ? segment.ValueAt(0).size() : 0;
+    if (isObject != package_.ObjectIsNext() || (isObject && length != package_.ObjectLength())) {
+        return ReportFailure(
+            1099, {"The length in UNO is not that of the object behind it: ",
+                   std::to_string(package_.ObjectIsNext() ? package_.ObjectLength() : 0), "."});
+    }
+    if (level_ != Level::Transaction && segment.Tag() == EdifactPackage::kHeader) {
+        CountTransaction();  // as one of the messages
+    }
+    package_.Pass(segment);
+    return 0;
 }
 
 int EdiWriter::ValidateSegment(const EdiSegment& segment) {
@@ -239,6 +273,9 @@ SegmentLayout EdiWriter::LayoutOf(const EdiSegment& segment) const {
 }
 
 int EdiWriter::RenderSegment(const EdiSegment& segment, ByteString& out) {
+    if (IsObject(segment)) {
+        return out.Append(segment.ValueAt(0));
+    }
     const SegmentLayout layout = LayoutOf(segment);
     const EdiDelimiters& set = Standard().Delimiters();
     if (layout == SegmentLayout::X12Header) {
@@ -314,6 +351,14 @@ int EdiWriter::CountPendingElement() {
         cursor_.isStarted = false;
     }
     return 0;
+}
+
+bool EdiWriter::BinaryIsNext() const {
+    const int next = cursor_.element + (cursor_.isStarted ? 1 : 0);
+    const SchemaSegment* segment = pending_.Definition();
+    const SchemaElement* element = segment == nullptr ? nullptr : segment->GetElement(next);
+    return EnvelopeStandard().BinaryElementOf(pending_.Tag()) == next + 1 ||
+           (element != nullptr && element->dataType == SchemaDataType::B);
 }
 
 int EdiWriter::WriteElementValue(std::string_view value) {
