@@ -3,7 +3,10 @@
 #include <algorithm>
 #include <charconv>
 
+#include "platform/text/multibyte.h"
+#include "platform/text/text.h"
 #include "platform/text/utf8.h"
+#include "runtime/text/CharacterSets.h"
 #include "runtime/text/TextHelpers.h"
 
 namespace {
@@ -11,14 +14,49 @@ namespace {
 constexpr std::uint32_t kByteOrderMark = 0xFEFF;
 constexpr const char* kEncodingNames[] = {"ASCII",    "UTF-8",    "UTF-16LE",
                                           "UTF-16BE", "UTF-32LE", "UTF-32BE"};
+constexpr std::uint32_t kAsciiCodePage = 20127;
 
 constexpr bool IsAscii(char byte) {
     return static_cast<unsigned char>(byte) < 0x80;
 }
 
+// The target can hold the bytes as they are. Code page 0 also reads Latin-1, and hosts pass such
+// text on to EDI.
+bool IsSamePage(std::uint32_t codePage, std::uint32_t target) {
+    return codePage == kAsciiCodePage || codePage == platform::ResolveCodePage(target) ||
+           (target == 0 && (codePage == 28591 || codePage == 1252));
+}
+
+// The markup must be ASCII in it, and a character mean the same wherever it stands.
+bool CanHoldMarkup(std::uint32_t codePage) {
+    constexpr std::string_view kMarkup = "<?xml version='1.0'?>&#;\"/=-[]";
+    const bool hasEscapes =
+        codePage == 65000 || codePage == 52936 || (codePage >= 50220 && codePage <= 50229);
+    char16_t units[kMarkup.size()];
+    return !hasEscapes &&
+           platform::ToUtf16(codePage, kMarkup, units, std::size(units)) == kMarkup.size() &&
+           std::equal(kMarkup.begin(), kMarkup.end(), units);
+}
+
+// The length of the whole characters outside ASCII at the start. The block may end inside one.
+std::size_t ForeignLength(std::uint32_t codePage, std::string_view text) {
+    std::size_t length = 0;
+    while (length < text.size() && !IsAscii(text[length])) {
+        const std::string_view rest = text.substr(length);
+        const char alone[] = {rest[0], '\xFE'};  // as if a second byte followed
+        const std::size_t next = platform::CharacterLength(
+            codePage, rest.size() > 1 ? rest : std::string_view(alone, 2));
+        if (next > rest.size()) {
+            break;
+        }
+        length += next;
+    }
+    return length;
+}
+
 }  // namespace
 
-void XmlInputDecoder::SetEncoding(std::string_view name) {
+void XmlInputDecoder::SetEncoding(std::string_view name, std::uint32_t targetCodePage) {
     if (IsWide() && EqualsNoCase(name, IsUtf16() ? "UTF-16" : "UTF-32")) {
         return;
     }
@@ -26,12 +64,21 @@ void XmlInputDecoder::SetEncoding(std::string_view name) {
     for (int i = 1; i < static_cast<int>(std::size(kEncodingNames)); ++i) {
         if (EqualsNoCase(name, kEncodingNames[i])) {
             encoding_ = static_cast<XmlEncoding>(i);
+            return;
         }
+    }
+    const int codePage = CharsetToCodePage(ByteString(name).Data());
+    codePage_ = static_cast<std::uint32_t>(std::max(codePage, 0));
+    if (codePage_ == platform::kUtf8CodePage) {
+        encoding_ = XmlEncoding::Utf8;
+    } else if (codePage > 0 && !IsSamePage(codePage_, targetCodePage) && CanHoldMarkup(codePage_)) {
+        encoding_ = XmlEncoding::Charset;
     }
 }
 
 const char* XmlInputDecoder::EncodingName() const {
-    return kEncodingNames[static_cast<int>(encoding_)];
+    const auto index = static_cast<std::size_t>(encoding_);
+    return kEncodingNames[index < std::size(kEncodingNames) ? index : 0];
 }
 
 void XmlInputDecoder::Restart() {
@@ -40,6 +87,7 @@ void XmlInputDecoder::Restart() {
     bytesCollected_ = 0;
     partial_ = 0;
     highSurrogate_ = 0;
+    cutLength_ = 0;
 }
 
 int XmlInputDecoder::Convert(std::string_view bytes, ByteString& out,
@@ -53,6 +101,9 @@ int XmlInputDecoder::Convert(std::string_view bytes, ByteString& out,
     }
     if (encoding_ == XmlEncoding::Utf8) {
         return ConvertUtf8(bytes, out);
+    }
+    if (encoding_ == XmlEncoding::Charset) {
+        return ConvertCharset(bytes, out);
     }
     atStart_ = false;
     return out.Append(bytes);
@@ -86,6 +137,32 @@ int XmlInputDecoder::ConvertUtf8(std::string_view bytes, ByteString& out) {
             ++at;
             bytesExpected_ = byte < 0xE0 ? 1 : byte < 0xF0 ? 2 : 3;
             partial_ = byte & (0x3FU >> bytesExpected_);
+        }
+    }
+    return 0;
+}
+
+int XmlInputDecoder::ConvertCharset(std::string_view bytes, ByteString& out) {
+    std::string joined(cut_, cutLength_);
+    joined += bytes;
+    cutLength_ = 0;
+    for (std::string_view rest = joined; !rest.empty();) {
+        const std::string_view ascii(rest.begin(),
+                                     std::find_if_not(rest.begin(), rest.end(), IsAscii));
+        RETURN_IF_ERROR(out.Append(ascii));
+        atStart_ = atStart_ && ascii.empty();
+        rest.remove_prefix(ascii.size());
+        const std::string_view foreign = rest.substr(0, ForeignLength(codePage_, rest));
+        ByteString units;
+        RETURN_IF_ERROR(units.AssignAsWideN(foreign, codePage_));
+        for (const char16_t unit : units.WideView()) {
+            RETURN_IF_ERROR(AcceptUtf16Unit(unit, out));
+        }
+        rest.remove_prefix(foreign.size());
+        if (foreign.empty() && !rest.empty()) {
+            cutLength_ = static_cast<std::uint8_t>(rest.size());
+            std::copy(rest.begin(), rest.end(), cut_);
+            break;
         }
     }
     return 0;

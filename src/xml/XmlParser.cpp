@@ -37,7 +37,7 @@ void XmlParser::SetBuildDOM(bool build) {
 }
 
 void XmlParser::SetEncoding(std::string_view name) {
-    decoder_.SetEncoding(name);
+    decoder_.SetEncoding(name, settings.codePage);
     ownDecoder_ = decoder_;
     ownDecoder_.Restart();
 }

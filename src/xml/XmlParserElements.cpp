@@ -339,7 +339,8 @@ void XmlParser::ApplyDeclaredEncoding(std::string_view instruction) {
         return;
     }
     XmlInputDecoder declared = decoder_;
-    declared.SetEncoding(rest.View().substr(2, static_cast<std::size_t>(end) - 2));
+    declared.SetEncoding(rest.View().substr(2, static_cast<std::size_t>(end) - 2),
+                         settings.codePage);
     if (!declared.IsWide()) {
         decoder_ = declared;
     }

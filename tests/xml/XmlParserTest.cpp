@@ -34,12 +34,16 @@ void Html(XmlParser& parser) {
 
 // The text of the root element.
 std::string TextOf(std::string_view document, std::uint32_t codePage = 0,
-                   const char* encoding = "UTF-8") {
+                   const char* encoding = "UTF-8", std::size_t blockSize = std::string::npos) {
     XmlParser parser;
     parser.SetBuildDOM(true);
     parser.settings.codePage = codePage;
     parser.SetEncoding(encoding);
-    EXPECT_EQ(parser.Feed(document), 0) << parser.ErrorText();
+    while (!document.empty()) {
+        const std::string_view block = document.substr(0, blockSize);
+        EXPECT_EQ(parser.Feed(block), 0) << parser.ErrorText();
+        document.remove_prefix(block.size());
+    }
     return parser.Select(0) == 0 ? parser.GetText() : "no root";
 }
 
@@ -185,11 +189,19 @@ TEST(XmlParserTest, CharactersReachTheDocumentInItsCodePage) {
         // An instruction decides for what follows it, even in the same block.
         {"<?xml version='1.0' encoding='UTF-8'?><a>\xC3\xA9</a>", "\xE9", 1252, ""},
         {"<?xml version='1.0' encoding='ISO-8859-1'?><a>\xE9</a>", "\xE9", 1252},
-        {"<?xml version='1.0' encoding='UTF-16LE'?><a>b</a>", "b"},  // it cannot be true
+        {"<?xml version='1.0' encoding='ISO-8859-1'?><a>\xE9</a>", "\xE9"},  // page 0 reads it too
+        {"<?xml version='1.0' encoding='latin1'?><a>\xE9</a>", "é", 65001},
+        {"<?xml version='1.0' encoding='windows-1251'?><a>\xC6 &#233;</a>", "Ж é"},
+        {"<?xml version='1.0' encoding='Shift_JIS'?><a>\x83\x5C\x82\xA0<b/></a>", "ソあ"},
+        {"<?xml version='1.0' encoding='gb18030'?><a>\x81\x30\x81\x30\xD6\xD0</a>", "\u0080中"},
+        {"<?xml version='1.0' encoding='ISO-2022-JP'?><a>b</a>", "b"},
+        {"<?xml version='1.0' encoding='IBM037'?><a>b</a>", "b"},    // it cannot be true
+        {"<?xml version='1.0' encoding='UTF-16LE'?><a>b</a>", "b"},  // nor can this
     };
     for (const auto& c : kCases) {
         SCOPED_TRACE(c.document);
         EXPECT_EQ(TextOf(c.document, c.codePage, c.encoding), c.text);
+        EXPECT_EQ(TextOf(c.document, c.codePage, c.encoding, 1), c.text);
     }
 }
 

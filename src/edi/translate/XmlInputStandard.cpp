@@ -74,7 +74,8 @@ int XmlInputStandard::ReportParserFailure(int code) const {
 
 // The detour over references would only bring the bytes back, where values are UTF-8 too.
 void XmlInputStandard::KeepUtf8() {
-    if (platform::ResolveCodePage(parser_.settings.codePage) == platform::kUtf8CodePage) {
+    if (platform::ResolveCodePage(parser_.settings.codePage) == platform::kUtf8CodePage &&
+        std::string_view(parser_.GetEncodingName()) == "UTF-8") {
         parser_.SetDocumentEncoding({});
     }
 }

@@ -379,11 +379,15 @@ TEST(FormsTest, ValuesAreInTheCodePageOfTheOwner) {
         "<?xml version='1.0' encoding='UTF-8'?><Interchange><Meta><STX1>\xC3\xA9</STX1>"
         "<a>&#233;</a><b><![CDATA[\xC3\xA9&#233;]]></b></Meta></Interchange>";
     const std::string json = R"({"meta":{"STX1":"\u00e9","a":"\u00E9","b":"\u00e9&#233;"}})";
+    // The same letter in both.
+    const std::string czech =
+        "<?xml version='1.0' encoding='windows-1250'?><Interchange><Meta><STX1>\xE9</STX1>"
+        "<a>&#233;</a><b><![CDATA[\xE9&#233;]]></b></Meta></Interchange>";
     for (const auto& [codePage, character] : {std::pair{0U, "\xC3\xA9"}, {1252U, "\xE9"}}) {
-        for (const bool isXml : {true, false}) {
-            ParserLog log(isXml ? StandardId::XmlInput : StandardId::JsonInput);
+        for (const std::string* document : {&xml, &czech, &json}) {
+            ParserLog log(document == &json ? StandardId::JsonInput : StandardId::XmlInput);
             log.owner.SetCodePage(codePage);
-            EXPECT_EQ(log.Parse(isXml ? xml : json), 0) << log.owner.LastErrorText();
+            EXPECT_EQ(log.Parse(*document), 0) << log.owner.LastErrorText();
             const std::string c = character;
             EXPECT_TRUE(log.log.starts_with("StartInterchange STX[" + c + "^.][" + c + "^.][" + c +
                                             "&#233;^.]\n"))
