@@ -33,18 +33,51 @@ void SshClient::Reset() {
 
 // --- Logging on and off ---
 
+void SshClient::TakeOrder() {
+    order_.host = sshHost.View();
+    order_.port = sshPort;
+    order_.credentials.CopyFrom(credentials_);
+    order_.policy = policy_;
+    Ssh().trustedHostKey = acceptedHostKey_.GetSelectedKey();
+}
+
+// A name that the host has emptied, or a password that it has wiped, means no other account.
+bool SshClient::SuitsOrder() const {
+    const auto isOther = [](std::string_view wanted, std::string_view given) {
+        return !wanted.empty() && wanted != given;
+    };
+    return !isOther(order_.host, target_.host) && order_.port == target_.port &&
+           !isOther(order_.credentials.user, target_.user) &&
+           !isOther(order_.credentials.password.View(), target_.password.View());
+}
+
+void SshClient::OnOperationEnding(int /*code*/) {
+    order_.credentials.password.Wipe();
+}
+
 int SshClient::ConnectAndAuthenticate() {
     SetSslActive(false);
-    RETURN_IF_ERROR(ConnectTo(sshHost.Data(), sshPort));
+    RETURN_IF_ERROR(ConnectTo(order_.host.c_str(), order_.port));
     RETURN_IF_ERROR(StartTransport());
-    return SshUserAuth(*this, credentials_, "ssh-connection").Authenticate();
+    RETURN_IF_ERROR(Authenticate());
+    target_.host = order_.host;
+    target_.port = order_.port;
+    target_.user = order_.credentials.user;
+    return target_.password.Replace(order_.credentials.password.View());
+}
+
+int SshClient::Authenticate() {
+    SecretString& password = order_.credentials.password;
+    const SecretString before(password.View());
+    RETURN_IF_ERROR(SshUserAuth(*this, order_.credentials, "ssh-connection").Authenticate());
+    // The server may have asked for a new one.
+    return password.View() != before.View() && credentials_.password.View() == before.View()
+               ? credentials_.password.Replace(password.View())
+               : 0;
 }
 
 int SshClient::Connect() {
-    isConnecting_ = true;
-    const int code = AbortAfterFailure(ConnectAndAuthenticate());
-    isConnecting_ = false;
-    return code;
+    return AbortAfterFailure(ConnectAndAuthenticate());
 }
 
 void SshClient::NoticeClose() {
@@ -58,17 +91,17 @@ int SshClient::Logon() {
     if (IsConnected()) {
         return ReportFailure(kAlreadyConnected);
     }
-    if (IsBusy()) {
-        return ReportFailure(kSshBusy);
-    }
-    StartTimeoutClock();
-    RETURN_IF_ERROR(Connect());
+    RETURN_IF_ERROR(RunSshOperation([this] { return Connect(); }));
     reconnection_.wanted = true;
     reconnection_.attempts = 0;
     return 0;
 }
 
 int SshClient::LogonTo(const char* host, int port) {
+    NoticeClose();
+    if (IsConnected() || IsBusy()) {
+        return ReportFailure(IsConnected() ? kAlreadyConnected : kSshBusy);
+    }
     RETURN_IF_ERROR(sshHost.AssignStr(host));
     sshPort = port;
     const int code = Logon();
@@ -97,11 +130,11 @@ int SshClient::SetConnected(bool on) {
 
 bool SshClient::AcceptsHostKey(const SshHostKey& key) {
     ByteString trusted;
-    if (const KeyPtr given = acceptedHostKey_.GetSelectedKey();
+    if (const KeyPtr given = Ssh().trustedHostKey;
         given != nullptr && WriteSshKeyBlob(*given, trusted) != 0) {
         trusted.Clear();  // a key that SSH has no form for matches no server
     }
-    bool accepts = policy_.Accepts(key, trusted.View(), RemoteHostName());
+    bool accepts = order_.policy.Accepts(key, trusted.View(), RemoteHostName());
     Raise(kSshServerAuthenticationEvent, std::string_view(key.blob),
           HostKeyFingerprint(key.keyBlob, policy_.fingerprintHash).c_str(), key.algorithm.c_str(),
           key.subject.c_str(), key.issuer.c_str(), "", &accepts);

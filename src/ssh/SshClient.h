@@ -1,4 +1,5 @@
-// The client of SSH: the logon with its host key and its user, and automatic reconnection.
+// The client of SSH: the logon with its host key and its user, and automatic reconnection. Its
+// operations log on as the properties said when they began.
 #pragma once
 
 #include "ssh/SshTransport.h"
@@ -55,9 +56,16 @@ public:
     const SettingTable& GetSettingTable() const override;
 
 protected:
-    // The whole way from no socket to a connection that serves the derived class.
+    // An operation, or 143 where nothing can wait.
+    template <class Work>
+    [[nodiscard]] int RunSshOperation(Work&& work) {
+        return CanWait() ? RunOperation(kSshBusy, work) : ReportFailure(kSshBusy);
+    }
+    // The whole way from no socket to a connection that serves the derived class, in an operation.
     [[nodiscard]] virtual int Connect();
-    virtual bool IsBusy() const { return isConnecting_; }
+    void TakeOrder() override;
+    bool SuitsOrder() const override;
+    void OnOperationEnding(int code) override;
     // By the server, while the host was away.
     void NoticeClose();
     int Dispatch(std::string_view payload) override;
@@ -83,8 +91,23 @@ private:
         bool IsExhausted() const { return maxAttempts > 0 && attempts >= maxAttempts; }
     };
 
+    struct Order {
+        std::string host;
+        int port = 0;
+        SshCredentials credentials;
+        SshHostKeyPolicy policy;
+    };
+    // Where the open session leads, or the last one did.
+    struct Target {
+        std::string host;
+        int port = 0;
+        std::string user;
+        SecretString password;
+    };
+
     bool AcceptsHostKey(const SshHostKey& key) override;
     int ConnectAndAuthenticate();
+    int Authenticate();
     void Reconnect();
     void AttemptReconnection();
     template <auto kList, auto kFind, const char* kKind>
@@ -95,9 +118,10 @@ private:
 
     SshCredentials credentials_;
     SshHostKeyPolicy policy_;
+    Order order_;
+    Target target_;
     CertManager acceptedHostKey_;
     Reconnection reconnection_;
     std::string authModeList_;
     bool kerberosDelegation_ = true;
-    bool isConnecting_ = false;
 };

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <string>
 
 #include "ssh/transport/SshAlgorithms.h"
@@ -27,6 +28,9 @@ struct SshSettings {
     std::int64_t rekeyThresholdBytes = 0x40000000;
     std::uint32_t maxWindowSize = 0x100000;
     std::uint32_t maxPacketSize = 32768;
+
+    // Of the next server: its kind is asked for first. Null for none.
+    std::shared_ptr<const KeyMaterial> trustedHostKey;
 
     std::uint32_t preferredGroupBits = kSmallestGroupBits;
     std::uint32_t logLevel = 1;

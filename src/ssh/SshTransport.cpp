@@ -12,6 +12,8 @@ namespace {
 constexpr std::string_view kKeepAlive = "keepalive@openssh.com";
 constexpr char kLostInKeyExchange[] = "Other end disconnected during key negotiation.";
 // Channel data wait outside, so only the answers to a server that asks and never reads get here.
+// Keepalives and their answers are smaller, and are no sign that the operation goes on.
+constexpr std::size_t kLeastProgress = 512;
 constexpr std::size_t kMostUnsent = 16 * 1024 * 1024;
 
 }  // namespace
@@ -36,6 +38,7 @@ int SshTransport::StartTransport() {
         return ReportLoss(*session, kLostWhileWaiting);
     }
     SetWholeBlocks(true);
+    SetBytesRestartClock(false);
     // We join packets ourselves; a request that the system held back would stall the pipeline.
     if (!Options().noDelay) {
         GetSocket().SetNoDelay(true);
@@ -145,6 +148,9 @@ bool SshTransport::WriteOutput(SshSession& session) {
         std::size_t sent = 0;
         (void)SendOnce({&output, 1}, sent);
         session.Consume(sent);
+        if (sent >= kLeastProgress) {
+            NoteTransfer();
+        }
     }
     return session.Output().empty();
 }
@@ -195,6 +201,10 @@ void SshTransport::OnDataIn(std::string_view bytes, bool /*endOfLine*/) {
     }
     quietSinceTicks_ = platform::Ticks();
     missedKeepAlives_ = 0;
+    if (!session->IsAuthenticated() || !session->IsKeyExchangeDone() ||
+        bytes.size() >= kLeastProgress) {
+        NoteTransfer();
+    }
     if (const int code = session->ReceiveData(bytes); code != 0 && !session->IsOver()) {
         session->Fail(code, {});
     } else if (session->UnsentSize() > kMostUnsent) {
@@ -214,6 +224,9 @@ int SshTransport::Dispatch(std::string_view payload) {
         return OnGlobalRequest(reader);
     }
     if (type >= kChannelOpen && type <= kChannelFailure && session_->IsAuthenticated()) {
+        if (type != kChannelOpen && type != kChannelRequest) {  // some keepalives are such requests
+            NoteTransfer();
+        }
         return type == kChannelOpen ? OnChannelOpen(reader) : DispatchToChannel(payload);
     }
     if (awaited_ != nullptr && awaited_->payload.empty() &&

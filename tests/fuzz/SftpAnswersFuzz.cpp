@@ -58,7 +58,8 @@ int Operate(SFTP& sftp, std::uint8_t operation) {
         case 0:
             return sftp.Download();
         case 1:
-            return sftp.localFile.Assign(TEST_DATA "/../fuzz/SftpAnswersFuzz.cpp") | sftp.Append();
+            sftp.SetLocalFile(TEST_DATA "/../fuzz/SftpAnswersFuzz.cpp");
+            return sftp.Append();
         case 2:
             return sftp.ListDirectory();
         case 3:

@@ -89,7 +89,7 @@ constexpr PropertyRow kProperties[] = {
     rows::FirewallPort(29),
     rows::FirewallUser(30),
     Property<&SFTP::IsIdle>(31, "Idle", "No operation is running"),
-    Property<&SFTP::localFile, &SFTP::localFile>(
+    Property<&SFTP::GetLocalFile, &SFTP::SetLocalFile>(
         32, "LocalFile", "Of transfers; a download without one goes to the Transfer event alone"),
     rows::LocalHost(33),
     rows::LocalPort(34),

@@ -245,6 +245,9 @@ protected:
     virtual bool NeedsFarewell() const { return true; }
     // Asked by DoClose(0). With true the derived class has a last word to say, and closes after it.
     virtual bool PostponesClose() { return false; }
+    // Off, until the connection closes: the protocol itself calls NoteTransfer, for what belongs to
+    // its operation.
+    void SetBytesRestartClock(bool on) { link_.bytesRestartClock = on; }
     // Forgets the connection without a notification. Who keeps state of one extends it.
     virtual void CloseSocket(platform::CloseMode mode);
     // Makes an accepted socket this object's connection.
@@ -270,12 +273,18 @@ private:
         bool stoppingTls = false;
         bool inputEnded = false;  // the close is due, behind what is queued
         bool endedByTls = false;
+        bool bytesRestartClock = true;
         Notice notice = Notice::None;
         int closeCode = 0;
         std::string closeText;  // of TLS; the handlers before the close may change the error text
         std::size_t lastSendCount = 0;
     };
 
+    void NoteBytes() {
+        if (link_.bytesRestartClock) {
+            NoteTransfer();
+        }
+    }
     int StartConnect();
     int ChooseTarget(std::unique_ptr<ProxyHandshake>& handshake);
     int OpenAndConnect();

@@ -146,7 +146,7 @@ bool TcpSocket::DeliverQueued(std::uint64_t serial, std::uint64_t until, bool re
         if (serial != serial_) {
             return false;
         }
-        NoteTransfer();
+        NoteBytes();
         if (until != kNever && platform::Ticks() > until) {
             Post(Event::Read);
             return false;
@@ -177,7 +177,7 @@ std::size_t TcpSocket::ReadInto(std::span<char> buffer) {
     std::size_t count = 0;
     const std::uint32_t error = GetSocket().Receive(buffer, &count);
     if (count > 0) {
-        NoteTransfer();
+        NoteBytes();
     } else if (error != 0 && !IsQuietReceiveError(error)) {
         ByteString text;
         (void)text.Format("socket error in recv: %d", static_cast<int>(error));

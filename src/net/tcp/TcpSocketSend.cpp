@@ -60,7 +60,7 @@ int TcpSocket::SendOnce(Pieces pieces, std::size_t& sent, MaskedCopy masked) {
     }
     link_.lastSendCount = sent;
     if (sent > 0) {
-        NoteTransfer();
+        NoteBytes();
         RecordSent(pieces, sent, masked);
     }
     if (rate > 0) {
@@ -133,7 +133,7 @@ int TcpSocket::FlushOutput() {
     const std::uint32_t error = GetSocket().Send({&bytes, 1}, &sent);
     output_.Consume(sent);
     if (sent > 0) {
-        NoteTransfer();
+        NoteBytes();
     }
     return error == platform::kWouldBlock ? kWouldBlock : ReportSocketError(error);
 }

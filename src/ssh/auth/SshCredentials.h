@@ -2,12 +2,13 @@
 #pragma once
 
 #include <cstdint>
+#include <new>
 #include <string>
 
 #include "pki/certmgr/CertManager.h"
 #include "runtime/SecretString.h"
 
-struct SshCredentials {
+struct SshLoginSettings {
     // Other values leave the choice to the server's list and to what is set here.
     enum class Mode : int { Password = 2, GssApi = 5, Custom = 6 };
     enum class AgentUse : std::uint32_t { Never, WithoutOwnKey, Only };
@@ -17,9 +18,7 @@ struct SshCredentials {
         "ecdsa-sha2-nistp521,ssh-ed25519";
 
     std::string user;
-    SecretString password;
     Mode mode = Mode::Password;
-    CertManager key;
     std::string signedCertificate;
     std::string signatureAlgorithms = kDefaultSignatureAlgorithms;
     std::string passwordPrompt;
@@ -30,4 +29,17 @@ struct SshCredentials {
     bool usesNone = true;
     bool triesMethodsOnce = true;
     bool allowsRejectedSignature = false;
+};
+
+struct SshCredentials : SshLoginSettings {
+    SecretString password;
+    CertManager key;
+
+    // Shares the key.
+    void CopyFrom(const SshCredentials& other) {
+        static_cast<SshLoginSettings&>(*this) = other;
+        if (password.Replace(other.password.View()) != 0 || key.CopySelectionFrom(other.key) != 0) {
+            throw std::bad_alloc();
+        }
+    }
 };

@@ -15,9 +15,11 @@ void SFTP::Reset() {
     SftpClient::Reset();
     Sftp().maxFileData = SftpSettings::kDefaultFileData;
     Sftp().getsSymlinkAttributes = false;
+    Sftp().transferredDataLimit = startByte = 0;
     remotePath_.clear();
+    folder_.clear();
     remoteFile_.clear();
-    localFile.Clear();
+    localFile_.clear();
     overwrite = true;
     ClearAttributes();
     entries_.clear();
@@ -32,26 +34,38 @@ int SFTP::FireError(int code, const char* text) {
 
 // --- Operations ---
 
-int SFTP::RunOperation(Operation operation, const std::function<int()>& work) {
-    NoticeClose();
-    if (!IsIdle() || !CanWait()) {
-        return ReportFailure(kSshBusy);
-    }
-    struct Scope {
-        SFTP& self;
-        ~Scope() {
-            self.transfers_.clear();
-            self.operation_ = Operation::None;
-            self.isAborted_ = false;
+void SFTP::TakeOrder() {
+    SftpClient::TakeOrder();
+    order_ = {.localFile = localFile_,
+              .remoteFile = remoteFile_,
+              .folder = remotePath_,
+              .startByte = startByte,
+              .overwrites = overwrite,
+              .closesStream = ClosesStreamAfterTransfer(),
+              .downloadStream = downloadStream_,
+              .uploadStream = uploadStream_,
+              .settings = Sftp(),
+              .attributes = attributes_,
+              .writtenAttributes = writtenAttributes_};
+    operation_ = Operation::Connect;
+    isAborted_ = false;
+}
+
+void SFTP::OnOperationEnding(int code) {
+    transfers_.clear();
+    isAborted_ = false;
+    SftpClient::OnOperationEnding(code);
+}
+
+int SFTP::Run(Operation operation, const std::function<int()>& work) {
+    return RunSshOperation([&] {
+        if (operation != Operation::NeedsNoSession && !IsConnected()) {
+            RETURN_IF_ERROR(Connect());
         }
-    } const scope{*this};
-    StartTimeoutClock();
-    if (operation > Operation::ChangePath && !IsConnected()) {
-        operation_ = Operation::Connect;
-        RETURN_IF_ERROR(StartSession());
-    }
-    operation_ = operation;
-    return work();
+        operation_ = operation;
+        order_.folder = Folder();
+        return work();
+    });
 }
 
 void SFTP::InterruptOperation() {
@@ -67,32 +81,34 @@ void SFTP::InterruptOperation() {
 }
 
 int SFTP::Connect() {
-    return RunOperation(Operation::Connect, [this] { return StartSession(); });
-}
-
-int SFTP::StartSession() {
+    if (!SuitsOrder()) {
+        ClearAttributes();  // of somebody else's file
+        order_.attributes = {};
+    }
+    folder_ = order_.folder;
     const int code = SftpClient::Connect();
-    if (code != 0 || Sftp().disablesRealPath) {
+    if (code != 0 || order_.settings.disablesRealPath) {
         return code != 0 && isAborted_ ? ReportFailure(kInterrupted) : code;
     }
-    std::string path = remotePath_.empty() ? "." : remotePath_;
+    std::string path = order_.folder.empty() ? "." : order_.folder;
     path += path.ends_with('/') ? "" : "/";
     if (const int failed = ResolvePath(path); failed != 0) {
         const std::string why = LastErrorText();
         return AbortAfterFailure(
             ReportFailure(failed, {"Could not resolve initial remote path \"", path, "\": ", why}));
     }
-    remotePath_ = path;
+    folder_ = path;
     return 0;
 }
 
-std::string SFTP::JoinPath(std::string_view name) {
-    return JoinRemotePath(remotePath_, name, !Sftp().allowsBackslash);
+std::string SFTP::JoinPath(std::string_view name) const {
+    return JoinRemotePath(order_.folder, name, !order_.settings.allowsBackslash);
 }
 
-// For the requests that are no operation: a handler may send them while one runs.
+// A handler may send such requests while an operation runs.
 int SFTP::RequireSession() {
-    if (IsIdle()) {
+    if (IsIdle() && CanWait()) {
+        RETURN_IF_ERROR(Run(Operation::NeedsNoSession, [] { return 0; }));  // at the right server
         StartTimeoutClock();
     }
     if (!HasSftpSession()) {

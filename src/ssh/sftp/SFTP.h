@@ -1,5 +1,6 @@
 // The engine of the SFTP component: the host's view of the server's files, and the operations on
-// them. One operation runs at a time, and logs on first if there is no connection.
+// them. One operation runs at a time, on a copy of what the host has set, and logs on first if
+// there is no connection.
 #pragma once
 
 #include <deque>
@@ -18,11 +19,13 @@ public:
     void Reset() override;
     // Downloads, uploads and listings stop in order; every other operation loses its connection.
     void InterruptOperation();
-    bool IsIdle() const { return operation_ == Operation::None; }
+    bool IsIdle() const { return !IsBusy(); }
 
     // --- Transfers (SFTPTransfers.cpp). With a queue they serve that. ---
 
-    ByteString localFile;
+    const char* GetLocalFile() const { return localFile_.c_str(); }
+    // A name takes the place of both streams.
+    void SetLocalFile(const char* name);
     std::int64_t startByte = 0;
     bool overwrite = false;
 
@@ -31,6 +34,7 @@ public:
     [[nodiscard]] int Append();
     void QueueFile(const char* local, const char* remote);
     void ResetQueue() { queue_.clear(); }
+    // Each takes the place of the local file.
     void SetDownloadStream(HostStream* stream) { downloadStream_ = stream; }
     void SetUploadStream(HostStream* stream) { uploadStream_ = stream; }
 
@@ -38,7 +42,8 @@ public:
 
     const char* GetRemoteFile() const { return remoteFile_.c_str(); }
     void SetRemoteFile(const char* name);
-    const char* GetRemotePath() const { return remotePath_.c_str(); }
+    // While connected, as the server calls it.
+    const char* GetRemotePath() const { return Folder().c_str(); }
     [[nodiscard]] int SetRemotePath(const char* path);
     // False also when the server cannot be asked.
     bool FileExists();
@@ -71,7 +76,8 @@ public:
 
     template <auto kField>
     auto GetAttribute() {
-        (void)NeedAttributes();  // without them, each reads as empty
+        static constexpr char kMark = 0;  // its address stands for the field
+        (void)AttributesFor(&kMark);      // without them, each reads as empty
         return ForHost(std::invoke(kField, attributes_));
     }
     template <auto kField, std::uint32_t kFlag, class Value>
@@ -100,15 +106,26 @@ public:
 
 private:
     enum class Operation : std::uint8_t {
-        None,
         Connect,
-        ChangePath,  // these two need no connection
+        NeedsNoSession,
         StopsInOrder,
         Other,
     };
     enum class Existence : std::uint8_t { Missing, File, Other };
     struct QueuedFile {
         std::string local, remote;
+    };
+    using Queue = std::deque<QueuedFile>;
+    struct Order {
+        std::string localFile, remoteFile, folder;
+        std::int64_t startByte = 0;
+        bool overwrites = false;
+        bool closesStream = false;
+        HostStream* downloadStream = nullptr;
+        HostStream* uploadStream = nullptr;
+        SftpSettings settings;
+        SftpAttributes attributes;
+        std::uint32_t writtenAttributes = 0;
     };
     using MakeTransfer = std::unique_ptr<SftpTransfer> (*)(SftpClient&, SftpTransferOrder);
 
@@ -125,22 +142,26 @@ private:
     }
 
     int Connect() override;
-    bool IsBusy() const override { return !IsIdle(); }
+    void TakeOrder() override;
+    void OnOperationEnding(int code) override;
     int FireError(int code, const char* text) override;
-    int RunOperation(Operation operation, const std::function<int()>& work);
-    int StartSession();
-    std::string JoinPath(std::string_view name);
+    int Run(Operation operation, const std::function<int()>& work);
+    const std::string& Folder() const { return IsConnected() ? folder_ : remotePath_; }
+    // For the running operation.
+    std::string JoinPath(std::string_view name) const;
+    // For a request that is none.
     int RequireSession();
 
-    int Transfer(Operation operation, MakeTransfer make, HostStream* const& stream, bool appends);
-    int RunTransfers(MakeTransfer make, const SftpTransferOrder& model);
-    void StartQueuedTransfers(MakeTransfer make, const SftpTransferOrder& model);
+    int Transfer(Operation operation, MakeTransfer make, bool appends = false);
+    int RunTransfers(MakeTransfer make, const SftpTransferOrder& model, Queue& queue);
+    void StartQueuedTransfers(MakeTransfer make, const SftpTransferOrder& model, Queue& queue);
+    void ForgetOneTimeChoices(MakeTransfer make);
     int ReapTransfers();
     int AwaitTransfers();
     int AbandonTransfers(int code);
 
     int ResolvePath(std::string& path);
-    int ChangePath(std::string_view path);
+    int ChangePath(std::string name, bool goesOn);
     int TestExistence(std::string_view path, Existence& existence);
     int WithHandle(const SshWriter& open, const SftpExpectation& expected, bool closeMatters,
                    const std::function<int(const std::string& handle)>& work);
@@ -149,6 +170,7 @@ private:
     int ReadEntries(const std::string& handle, const std::string& folder);
     int TakeEntry(SftpAnswer& answer, const std::vector<std::string_view>& masks);
     void ClearAttributes();
+    int AttributesFor(const char* field);
     void DropOldAttributes();
     int NeedAttributes();
     int QueryAttributes();
@@ -168,18 +190,24 @@ private:
     int ConfigRawPacket(const ConfigSetting& request, ByteString& reply);
     int ConfigCheckHash(const ConfigSetting& request, ByteString& reply);
     int ConfigSpaceInfo(const ConfigSetting& request, ByteString& reply);
+    int ConfigRemotePath(const ConfigSetting& request, ByteString& reply);
+    int ConfigServerEol(const ConfigSetting& request, ByteString& reply);
 
-    Operation operation_ = Operation::None;
+    Operation operation_ = Operation::Connect;  // the running one
+    Order order_;
     bool isAborted_ = false;
-    std::string remotePath_ = ".";
-    std::string remoteFile_;
+    std::string remotePath_ = ".";  // as the host has written it, step by step
+    std::string folder_;            // where that has led in the open session
+    std::string localFile_, remoteFile_;
     HostStream* downloadStream_ = nullptr;
     HostStream* uploadStream_ = nullptr;
-    std::deque<QueuedFile> queue_;
+    Queue queue_;
+    MakeTransfer queueLeftBy_ = nullptr;  // the direction that could not finish it
     std::vector<std::unique_ptr<SftpTransfer>> transfers_;
     std::vector<DirEntry> entries_;
     SftpAttributes attributes_;
     std::uint32_t writtenAttributes_ = 0;
+    std::vector<const char*> shownAttributes_;  // since they were fetched
     std::int64_t freeSpace_ = 0;
     std::int64_t totalSpace_ = 0;
     SshParamCodec paramCodec_;

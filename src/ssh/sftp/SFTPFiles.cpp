@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "crypto/symmetric/hash/HashObject.h"
+#include "net/RemoteFolder.h"
 #include "runtime/text/TextHelpers.h"
 #include "ssh/sftp/SFTP.h"
 #include "ssh/sftp/SftpEvents.h"
@@ -33,7 +34,7 @@ void SFTP::SetRemoteFile(const char* name) {
 
 int SFTP::ResolvePath(std::string& path) {
     SftpAnswer answer;
-    RETURN_IF_ERROR(Transact(RealPathRequest(Version(), path, Sftp().realPathControl),
+    RETURN_IF_ERROR(Transact(RealPathRequest(Version(), path, order_.settings.realPathControl),
                              {"Canonicalize path", kName, SftpStatus::NoSuchFile}, answer));
     if (answer.isStatus) {
         return ReportFailure(kSftpNoSuchPath,
@@ -46,23 +47,32 @@ int SFTP::ResolvePath(std::string& path) {
     return 0;
 }
 
-int SFTP::ChangePath(std::string_view name) {
-    name = name.empty() ? "." : name;
-    std::string path = remotePath_.empty() ? std::string(name) : JoinPath(name);
-    if (IsConnected() && !Sftp().disablesRealPath) {
-        path += path.ends_with('/') ? "" : "/";
-        RETURN_IF_ERROR(ResolvePath(path));
-    }
-    remotePath_ = path;
-    entries_.clear();
-    return 0;
-}
-
 // Here and below the argument is copied first: it may be one of our own texts, and the logon or a
 // handler may replace it.
 int SFTP::SetRemotePath(const char* path) {
-    return RunOperation(Operation::ChangePath,
-                        [this, name = std::string(ViewOf(path))] { return ChangePath(name); });
+    const bool goesOn = IsConnected();
+    return Run(Operation::NeedsNoSession, [this, goesOn, name = std::string(ViewOf(path))] {
+        return ChangePath(name.empty() ? "." : name, goesOn && SuitsOrder());
+    });
+}
+
+// Only within a session does it go on from the current folder.
+int SFTP::ChangePath(std::string name, bool goesOn) {
+    if (IsConnected()) {
+        std::string path = order_.folder.empty() ? name : JoinPath(name);
+        if (!order_.settings.disablesRealPath) {
+            path += path.ends_with('/') ? "" : "/";
+            RETURN_IF_ERROR(ResolvePath(path));
+        }
+        folder_ = path;
+    }
+    if (!order_.settings.allowsBackslash) {
+        std::ranges::replace(name, '\\', '/');
+    }
+    remotePath_ = goesOn && remotePath_ != "." ? JoinFolder(remotePath_, name) : name;
+    entries_.clear();
+    ClearAttributes();
+    return 0;
 }
 
 int SFTP::TestExistence(std::string_view path, Existence& existence) {
@@ -122,42 +132,43 @@ int SFTP::WithRemoteFile(const std::string& name, SftpOpenMode mode,
 // --- Files and folders ---
 
 int SFTP::CreateFile(const char* name) {
-    return RunOperation(Operation::Other, [this, file = std::string(ViewOf(name))] {
+    return Run(Operation::Other, [this, file = std::string(ViewOf(name))] {
         DropOldAttributes();
-        return WithRemoteFile(file, overwrite ? SftpOpenMode::Replace : SftpOpenMode::CreateNew,
+        return WithRemoteFile(file,
+                              order_.overwrites ? SftpOpenMode::Replace : SftpOpenMode::CreateNew,
                               [](const std::string&) { return 0; });
     });
 }
 
 int SFTP::DeleteFile(const char* name) {
-    return RunOperation(Operation::Other, [this, file = std::string(ViewOf(name))] {
+    return Run(Operation::Other, [this, file = std::string(ViewOf(name))] {
         DropOldAttributes();
         return Transact(SshWriter(kRemove).Text(JoinPath(file)), {"File delete"});
     });
 }
 
 int SFTP::RenameFile(const char* newName) {
-    return RunOperation(Operation::Other, [this, file = std::string(ViewOf(newName))] {
+    return Run(Operation::Other, [this, file = std::string(ViewOf(newName))] {
         if (Version() < 2) {
             return ReportFailure(kNoRenaming);
         }
         DropOldAttributes();
-        return Transact(RenameRequest(Version(), JoinPath(remoteFile_), JoinPath(file)),
+        return Transact(RenameRequest(Version(), JoinPath(order_.remoteFile), JoinPath(file)),
                         {"File rename"});
     });
 }
 
 int SFTP::MakeDirectory(const char* path) {
-    return RunOperation(Operation::Other, [this, levels = std::string(ViewOf(path))]() mutable {
-        std::string folder = levels.starts_with('/') ? "/" : remotePath_;
-        if (!Sftp().allowsBackslash) {
+    return Run(Operation::Other, [this, levels = std::string(ViewOf(path))]() mutable {
+        std::string folder = levels.starts_with('/') ? "/" : order_.folder;
+        if (!order_.settings.allowsBackslash) {
             std::ranges::replace(levels, '\\', '/');
         }
         for (const std::string_view level : SplitList(levels, "/")) {
             if (level.empty()) {
                 continue;
             }
-            folder = JoinRemotePath(folder, level, !Sftp().allowsBackslash);
+            folder = JoinRemotePath(folder, level, !order_.settings.allowsBackslash);
             Existence existence{};
             RETURN_IF_ERROR(TestExistence(folder, existence));
             if (existence != Existence::Other) {  // over a file the server refuses it
@@ -170,7 +181,7 @@ int SFTP::MakeDirectory(const char* path) {
 }
 
 int SFTP::RemoveDirectory(const char* path) {
-    return RunOperation(Operation::Other, [this, folder = std::string(ViewOf(path))] {
+    return Run(Operation::Other, [this, folder = std::string(ViewOf(path))] {
         return Transact(SshWriter(kRmDir).Text(JoinPath(folder)), {"Remove directory"});
     });
 }
@@ -178,12 +189,12 @@ int SFTP::RemoveDirectory(const char* path) {
 // --- The listing ---
 
 int SFTP::ListDirectory() {
-    return RunOperation(Operation::StopsInOrder, [this] {
-        if (remotePath_.empty()) {
+    return Run(Operation::StopsInOrder, [this] {
+        if (order_.folder.empty()) {
             return ReportFailure(kNoRemotePath);
         }
         entries_.clear();
-        const std::string folder = remotePath_;
+        const std::string folder = order_.folder;
         return WithHandle(SshWriter(kOpenDir).Text(folder), {"Open remote directory", kHandle},
                           false, [&](const std::string& handle) {
                               const int code = ReadEntries(handle, folder);
@@ -194,19 +205,21 @@ int SFTP::ListDirectory() {
 }
 
 int SFTP::ReadEntries(const std::string& handle, const std::string& folder) {
-    const std::string maskText = remoteFile_;
-    const std::vector<std::string_view> masks = SplitList(maskText, Sftp().fileMaskDelimiter);
+    const std::vector<std::string_view> masks =
+        SplitList(order_.remoteFile, order_.settings.fileMaskDelimiter);
     Raise(sftp_events::kStartTransfer, sftp_events::kDownload, "", folder.c_str());
     while (!isAborted_) {
         SftpAnswer answer;
         RETURN_IF_ERROR(Transact(SshWriter(kReadDir).Text(handle),
                                  {"Read remote directory", kName, SftpStatus::EndOfFile}, answer));
-        if (answer.isStatus) {
+        std::uint32_t count = answer.isStatus ? 0 : answer.fields.U32();
+        RETURN_IF_ERROR(CheckFields(answer));
+        if (count == 0) {  // some servers have no other end
             ClearAttributes();
             Raise(sftp_events::kEndTransfer, sftp_events::kDownload, "", folder.c_str());
             return 0;
         }
-        for (std::uint32_t count = answer.fields.U32(); count > 0 && !isAborted_; --count) {
+        for (; count > 0 && !isAborted_; --count) {
             RETURN_IF_ERROR(TakeEntry(answer, masks));
         }
         RETURN_IF_ERROR(CheckFields(answer));
@@ -216,7 +229,7 @@ int SFTP::ReadEntries(const std::string& handle, const std::string& folder) {
 
 // During the event the attribute properties show this entry.
 int SFTP::TakeEntry(SftpAnswer& answer, const std::vector<std::string_view>& masks) {
-    const SftpSettings& settings = Sftp();
+    const SftpSettings& settings = order_.settings;
     const std::string name(answer.fields.Text());
     const std::string longName(Version() < 4 ? answer.fields.Text() : name);
     attributes_.Decode(answer.fields, Version());
@@ -242,6 +255,20 @@ int SFTP::TakeEntry(SftpAnswer& answer, const std::vector<std::string_view>& mas
 void SFTP::ClearAttributes() {
     attributes_ = {};
     writtenAttributes_ = 0;
+    shownAttributes_.clear();
+}
+
+// Who reads a field again wants to know whether it has changed: a file may grow.
+int SFTP::AttributesFor(const char* field) {
+    if (IsBusy() || writtenAttributes_ != 0) {
+        return NeedAttributes();
+    }
+    if (IsConnected() && std::ranges::count(shownAttributes_, field) > 0) {
+        ClearAttributes();
+    }
+    const int code = NeedAttributes();
+    shownAttributes_.push_back(field);
+    return code;
 }
 
 // After a change of files they may be wrong. Those that the host has written wait for the update.
@@ -252,17 +279,15 @@ void SFTP::DropOldAttributes() {
 }
 
 int SFTP::NeedAttributes() {
-    return attributes_.present
-               ? 0
-               : RunOperation(Operation::Other, [this] { return QueryAttributes(); });
+    return attributes_.present ? 0 : Run(Operation::Other, [this] { return QueryAttributes(); });
 }
 
 int SFTP::QueryAttributes() {
     ClearAttributes();
     SftpAnswer answer;
-    RETURN_IF_ERROR(
-        Transact(StatRequest(Version(), JoinPath(remoteFile_), !Sftp().getsSymlinkAttributes),
-                 sftp_expect::kAttributes, answer));
+    RETURN_IF_ERROR(Transact(
+        StatRequest(Version(), JoinPath(order_.remoteFile), !order_.settings.getsSymlinkAttributes),
+        sftp_expect::kAttributes, answer));
     if (!attributes_.Decode(answer.fields, Version())) {
         ClearAttributes();
     }
@@ -286,11 +311,11 @@ int SFTP::SetPermissionsOctal(const char* digits) {
 }
 
 int SFTP::UpdateFileAttributes() {
-    return RunOperation(Operation::Other, [this] {
-        if (!attributes_.present) {
+    return Run(Operation::Other, [this] {
+        if (!order_.attributes.present) {
             return ReportFailure(kNoAttributes);
         }
-        const int code = SendAttributes(SftpAttributes(attributes_), writtenAttributes_);
+        const int code = SendAttributes(order_.attributes, order_.writtenAttributes);
         if (code == kInterrupted.code) {
             return code;
         }
@@ -302,13 +327,13 @@ int SFTP::UpdateFileAttributes() {
 
 int SFTP::SendAttributes(const SftpAttributes& attributes, std::uint32_t written) {
     const auto send = [&](const std::string& handle) {
-        SshWriter request = SetAttributesRequest(Version(), JoinPath(remoteFile_), handle);
+        SshWriter request = SetAttributesRequest(Version(), JoinPath(order_.remoteFile), handle);
         const Failure* failure = attributes.Encode(written, Version(), request);
         return failure == nullptr ? Transact(request, sftp_expect::kAttributesSet)
                                   : ReportFailure(*failure);
     };
     return Version() < 4 ? send({})
-                         : WithRemoteFile(remoteFile_, SftpOpenMode::WriteExisting, send);
+                         : WithRemoteFile(order_.remoteFile, SftpOpenMode::WriteExisting, send);
 }
 
 // --- Hashes and space ---
@@ -332,7 +357,7 @@ int SFTP::HashLocalFile(std::string_view algorithm, ByteString& hash) {
         return ReportFailure(code, {"The server has chosen the unknown hash \"", algorithm, "\"."});
     }
     File file;
-    RETURN_IF_ERROR(OpenLocalForUpload(*this, localFile.Data(), 0, file));
+    RETURN_IF_ERROR(OpenLocalForUpload(*this, order_.localFile, 0, file));
     std::string block(64 * 1024, '\0');
     for (std::int64_t left = file.GetSize(); left > 0; left -= std::ssize(block)) {
         const std::int64_t count = std::min<std::int64_t>(left, std::ssize(block));
@@ -362,7 +387,7 @@ int SFTP::QuerySpace() {
 int SFTP::AskForSpace(bool isStatVfs) {
     SshWriter request(kExtended);
     request.Text(isStatVfs ? "statvfs@openssh.com" : "space-available");
-    request.Text(remotePath_.empty() ? "." : remotePath_);
+    request.Text(order_.folder.empty() ? "." : order_.folder);
     SftpAnswer answer;
     RETURN_IF_ERROR(Transact(
         request, {isStatVfs ? "Statvfs" : "Query avaliable space", kExtendedReply}, answer));
@@ -372,6 +397,10 @@ int SFTP::AskForSpace(bool isStatVfs) {
         unit = answer.fields.U64();
     }
     const std::uint64_t total = answer.fields.U64() * unit;
+    answer.fields.U64();  // free, but partly not for this user
+    if (!isStatVfs) {
+        answer.fields.U64();  // all that the user may have
+    }
     const std::uint64_t free = answer.fields.U64() * unit;
     RETURN_IF_ERROR(CheckFields(answer));
     totalSpace_ = static_cast<std::int64_t>(total);

@@ -89,8 +89,8 @@ int SFTP::ConfigCheckHash(const ConfigSetting& request, ByteString& reply) {
     if (!request.isQuery) {
         return ReportUnknownSetting(reply);
     }
-    const int code = RunOperation(Operation::Other, [this] {
-        return WithRemoteFile(remoteFile_, SftpOpenMode::Read,
+    const int code = Run(Operation::Other, [this] {
+        return WithRemoteFile(order_.remoteFile, SftpOpenMode::Read,
                               [this](const std::string& handle) { return CompareHashes(handle); });
     });
     reply.Clear();
@@ -101,9 +101,26 @@ int SFTP::ConfigSpaceInfo(const ConfigSetting& request, ByteString& reply) {
     if (!request.isQuery) {
         return ReportUnknownSetting(reply);
     }
-    const int code = RunOperation(Operation::Other, [this] { return QuerySpace(); });
+    const int code = Run(Operation::Other, [this] { return QuerySpace(); });
     reply.Clear();
     return code;
+}
+
+int SFTP::ConfigRemotePath(const ConfigSetting& request, ByteString& reply) {
+    if (request.isQuery) {
+        return reply.Assign(Folder());
+    }
+    remotePath_ = folder_ = request.value.View();
+    return 0;
+}
+
+// What a server announces holds for its session.
+int SFTP::ConfigServerEol(const ConfigSetting& request, ByteString& reply) {
+    if (request.isQuery) {
+        return reply.Assign(ServerEol());
+    }
+    announcedEol_.clear();
+    return ConfigValue(Sftp().serverEol, request, reply);
 }
 
 const SettingTable& SFTP::GetSettingTable() const {
@@ -150,14 +167,14 @@ const SettingTable& SFTP::GetSettingTable() const {
             "RealTimeUpload", "False", "An upload waits for its file to grow"),
         FieldSetting<kSftp, &SftpSettings::realTimeAgeSeconds>(
             "RealTimeUploadAgeLimit", "1", "Seconds without new data that end such an upload"),
-        FieldSetting<&SFTP::remotePath_>("ResetRemotePath", ".",
-                                         "RemotePath, which is set just as it is given"),
+        FunctionSetting<&SFTP::ConfigRemotePath>("ResetRemotePath", ".",
+                                                 "RemotePath, which is set just as it is given"),
         FunctionSetting<&SFTP::ConfigRawPacket>(
             "SendSFTPPacket", kAction,
             "Sends a packet in hex (type, four bytes for the id, fields) and answers the reply"),
-        FieldSetting<kSftp, &SftpSettings::serverEol>("ServerEOL",
-                                                      Varies("CR LF, or what the server announces"),
-                                                      "The line end of remote files in text mode"),
+        FunctionSetting<&SFTP::ConfigServerEol>("ServerEOL",
+                                                Varies("CR LF, or what the server announces"),
+                                                "The line end of remote files in text mode"),
         FieldSetting<kSftp, &SftpSettings::simultaneousTransfers>(
             "SimultaneousTransferLimit", "5", "Files of the queue that move at once"),
         InheritedSetting("SSHCompressionAlgorithms", "none,zlib"),

@@ -4,51 +4,89 @@
 #include "ssh/sftp/SFTP.h"
 #include "ssh/sftp/SftpEvents.h"
 
+namespace {
+
+constexpr Failure kQueueLeft{kSftpNoFileName,
+                             "The queue still holds files for the other direction. Call ResetQueue "
+                             "before attempting this transfer."};
+
+}  // namespace
+
 int SFTP::Download() {
-    return Transfer(Operation::StopsInOrder, MakeSftpDownload, downloadStream_, false);
+    return Transfer(Operation::StopsInOrder, MakeSftpDownload);
 }
 
 int SFTP::Upload() {
-    return Transfer(Operation::StopsInOrder, MakeSftpUpload, uploadStream_, false);
+    return Transfer(Operation::StopsInOrder, MakeSftpUpload);
 }
 
 int SFTP::Append() {
-    return Transfer(Operation::Other, MakeSftpUpload, uploadStream_, true);
+    return Transfer(Operation::Other, MakeSftpUpload, true);
+}
+
+void SFTP::SetLocalFile(const char* name) {
+    localFile_ = ViewOf(name);
+    if (!localFile_.empty()) {
+        downloadStream_ = uploadStream_ = nullptr;
+    }
 }
 
 void SFTP::QueueFile(const char* local, const char* remote) {
     queue_.push_back({std::string(ViewOf(local)), std::string(ViewOf(remote))});
 }
 
-int SFTP::Transfer(Operation operation, MakeTransfer make, HostStream* const& stream,
-                   bool appends) {
-    return RunOperation(operation, [&] {
-        SftpTransferOrder order{.settings = Sftp(), .overwrites = overwrite, .appends = appends};
-        order.isQueued = !queue_.empty();
+// The queue is a part of the order. What is left of it goes first the next time, in the same
+// direction.
+int SFTP::Transfer(Operation operation, MakeTransfer make, bool appends) {
+    if (IsBusy() || !CanWait()) {
+        return ReportFailure(kSshBusy);
+    }
+    if (!queue_.empty() && queueLeftBy_ != nullptr && queueLeftBy_ != make) {
+        return ReportFailure(kQueueLeft);
+    }
+    Queue queue = std::exchange(queue_, {});
+    const int code = Run(operation, [&] {
+        SftpTransferOrder order{.settings = order_.settings,
+                                .overwrites = order_.overwrites,
+                                .appends = appends,
+                                .isQueued = !queue.empty()};
+        order.settings.serverEol = ServerEol();
         if (!order.isQueued) {
-            order.localFile = localFile.View();
-            order.remoteFile = remoteFile_;
-            order.remotePath = JoinPath(remoteFile_);
-            order.startByte = static_cast<std::uint64_t>(std::max<std::int64_t>(startByte, 0));
-            order.closesStream = ClosesStreamAfterTransfer();
-            order.stream = stream;
+            order.localFile = order_.localFile;
+            order.remoteFile = order_.remoteFile;
+            order.remotePath = JoinPath(order_.remoteFile);
+            order.startByte =
+                static_cast<std::uint64_t>(std::max<std::int64_t>(order_.startByte, 0));
+            order.closesStream = order_.closesStream;
+            order.stream = make == MakeSftpDownload ? order_.downloadStream : order_.uploadStream;
             transfers_.push_back(make(*this, order));
         }
-        const int code = RunTransfers(make, order);
-        startByte = 0;
-        if (make == MakeSftpDownload) {
-            Sftp().transferredDataLimit = 0;
-        } else {
-            DropOldAttributes();
-        }
-        return code;
+        const int result = RunTransfers(make, order, queue);
+        ForgetOneTimeChoices(make);
+        return result;
     });
+    queueLeftBy_ = queue.empty() ? nullptr : make;
+    queue_.insert(queue_.begin(), std::make_move_iterator(queue.begin()),
+                  std::make_move_iterator(queue.end()));
+    return code;
 }
 
-int SFTP::RunTransfers(MakeTransfer make, const SftpTransferOrder& model) {
+// Unless a handler has set them for the next transfer.
+void SFTP::ForgetOneTimeChoices(MakeTransfer make) {
+    if (startByte == order_.startByte) {
+        startByte = 0;
+    }
+    if (make != MakeSftpDownload) {
+        DropOldAttributes();
+    } else if (Sftp().transferredDataLimit == order_.settings.transferredDataLimit) {
+        Sftp().transferredDataLimit = 0;
+    }
+}
+
+int SFTP::RunTransfers(MakeTransfer make, const SftpTransferOrder& model, Queue& queue) {
     for (;;) {
         if (model.isQueued) {
-            StartQueuedTransfers(make, model);
+            StartQueuedTransfers(make, model, queue);
         }
         if (transfers_.empty()) {
             return isAborted_ ? ReportFailure(kInterrupted) : 0;
@@ -63,12 +101,12 @@ int SFTP::RunTransfers(MakeTransfer make, const SftpTransferOrder& model) {
     }
 }
 
-void SFTP::StartQueuedTransfers(MakeTransfer make, const SftpTransferOrder& model) {
+void SFTP::StartQueuedTransfers(MakeTransfer make, const SftpTransferOrder& model, Queue& queue) {
     const auto most = static_cast<std::size_t>(std::max(model.settings.simultaneousTransfers, 1));
-    for (; !queue_.empty() && transfers_.size() < most && !isAborted_; queue_.pop_front()) {
+    for (; !queue.empty() && transfers_.size() < most && !isAborted_; queue.pop_front()) {
         SftpTransferOrder order = model;
-        order.localFile = std::move(queue_.front().local);
-        order.remoteFile = std::move(queue_.front().remote);
+        order.localFile = std::move(queue.front().local);
+        order.remoteFile = std::move(queue.front().remote);
         order.remotePath = JoinPath(order.remoteFile);
         transfers_.push_back(make(*this, std::move(order)));
     }

@@ -25,6 +25,7 @@ void SftpClient::Reset() {
 int SftpClient::Connect() {
     version_ = 0;
     hasVersion_ = false;
+    announcedEol_.clear();
     channel_.reset();
     requests_.Restart();
     RETURN_IF_ERROR(SshClient::Connect());
@@ -54,7 +55,7 @@ int SftpClient::NegotiateVersion() {
         const std::string_view data = answer.fields.Text();
         if (name == "newline" && !answer.fields.HasFailed()) {
             if (data.size() <= kLongestLineEnd) {
-                sftp_.serverEol = data;
+                announcedEol_ = data;
             }
             break;
         }
@@ -126,7 +127,7 @@ int SftpClient::CheckAnswer(SftpRequest request, const SftpExpectation& expected
     answer.fields.Raw(type == kVersion ? 0 : 4);
     answer.isStatus = type == kStatus;
     if (answer.isStatus) {
-        const auto status = static_cast<SftpStatus>(answer.fields.U32());
+        const SftpStatus status = answer.status = static_cast<SftpStatus>(answer.fields.U32());
         RETURN_IF_ERROR(CheckFields(answer));
         if (status != SftpStatus::Ok) {
             return status == expected.accepted

@@ -13,6 +13,7 @@ struct SftpAnswer {
     SftpRequest request;
     SshReader fields{{}};   // behind the id
     bool isStatus = false;  // in place of what was asked for, the status that was accepted
+    SftpStatus status = SftpStatus::Ok;  // also of a refusal
 };
 
 // What a request is to get, and how its failure names it.
@@ -61,10 +62,15 @@ public:
 protected:
     // Also opens the channel and agrees on the version.
     [[nodiscard]] int Connect() override;
+    const std::string& ServerEol() const {
+        return announcedEol_.empty() ? sftp_.serverEol : announcedEol_;
+    }
     [[nodiscard]] int WaitResponse(const SftpRequest& request);
     void LogSftpPacket(std::string_view packet, bool outgoing);
     int OnChannelData(SshChannel& channel, std::string_view bytes) override;
     void OnChannelClosed(SshChannel& channel) override;
+
+    std::string announcedEol_;  // by the server of this session
 
 private:
     int StartSubsystem();

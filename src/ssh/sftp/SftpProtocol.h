@@ -33,7 +33,13 @@ enum Type : std::uint8_t {
 };
 }  // namespace sftp_message
 
-enum class SftpStatus : std::uint32_t { Ok, EndOfFile, NoSuchFile };
+enum class SftpStatus : std::uint32_t {
+    Ok = 0,
+    EndOfFile = 1,
+    NoSuchFile = 2,
+    Failure = 4,
+    FileExists = 11,
+};
 
 inline constexpr int kSftpBadAttributes = 1100;
 inline constexpr int kSftpRefused = 1103;

@@ -45,6 +45,12 @@ int SftpTransfer::Step() {
             return OnHandle();
         case State::Closing:
             return OnClosed();
+        case State::Measuring:
+            OnMeasured();
+            return 0;
+        case State::Removing:
+            Finish();
+            return 0;
         default: {
             SftpAnswer answer;
             RETURN_IF_ERROR(TakeAnswer(sftp_expect::kAttributesSet, answer));
@@ -121,7 +127,16 @@ void SftpTransfer::SendOpen() {
 
 int SftpTransfer::OnHandle() {
     SftpAnswer answer;
-    RETURN_IF_ERROR(TakeAnswer(sftp_expect::kOpened, answer));
+    if (const int code = TakeAnswer(sftp_expect::kOpened, answer); code != 0) {
+        // Most servers do not say that this is why.
+        const bool mayExist =
+            OpenMode() == SftpOpenMode::CreateNew &&
+            (answer.status == SftpStatus::Failure || answer.status == SftpStatus::FileExists);
+        return mayExist ? client_.ReportFailure(
+                              code, JoinPieces({client_.LastErrorText(),
+                                                " Overwrite is off, and the file may exist."}))
+                        : code;
+    }
     handle_ = answer.fields.Text();
     RETURN_IF_ERROR(client_.CheckFields(answer));
     hasHandle_ = true;
@@ -211,9 +226,29 @@ int SftpTransfer::OnClosed() {
     const int code = TakeAnswer(sftp_expect::kClosed, answer);
     RETURN_IF_ERROR(direction_ == sftp_events::kUpload ? code : 0);
     if (client_.Version() >= 4 || !SendTimes()) {
-        Finish();
+        End();
     }
     return 0;
+}
+
+// An empty file that a failed upload has created would refuse the next one.
+void SftpTransfer::End() {
+    if (OpenMode() != SftpOpenMode::CreateNew || (failure_.code == 0 && !isInterrupted_)) {
+        return Finish();
+    }
+    state_ = State::Measuring;
+    control_ = client_.SendRequest(StatRequest(client_.Version(), order_.remotePath).View());
+}
+
+void SftpTransfer::OnMeasured() {
+    SftpAnswer answer;
+    SftpAttributes left;
+    if (TakeAnswer(sftp_expect::kAttributes, answer) != 0 ||
+        !left.Decode(answer.fields, client_.Version()) || !left.HasSize() || left.size > 0) {
+        return Finish();
+    }
+    state_ = State::Removing;
+    control_ = client_.SendRequest(SshWriter(kRemove).Text(order_.remotePath).View());
 }
 
 void SftpTransfer::Finish() {

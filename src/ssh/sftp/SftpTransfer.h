@@ -52,6 +52,8 @@ protected:
         Moving,
         SettingTimes,
         Closing,
+        Measuring,  // what a failed upload has left
+        Removing,
         Finished
     };
 
@@ -105,6 +107,8 @@ private:
     bool SendTimes();
     void SendClose();
     int OnClosed();
+    void End();
+    void OnMeasured();
     void Fail(int code);
     void Finish();
 

@@ -146,3 +146,13 @@ std::string WithCertificateNames(std::string_view hostKeyList, bool wanted) {
     }
     return list;
 }
+
+std::string WithNamesOfKeyFirst(std::string_view hostKeyList, const KeyMaterial& key) {
+    std::string first, rest;
+    for (const std::string_view name : SplitList(hostKeyList)) {
+        const SshKeyAlgorithm* row = FindSshKeyAlgorithm(name);
+        std::string& part = row != nullptr && row->Fits(key) ? first : rest;
+        part.append(part.empty() ? "" : ",") += name;
+    }
+    return first + (first.empty() || rest.empty() ? "" : ",") + rest;
+}

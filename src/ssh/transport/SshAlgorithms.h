@@ -90,3 +90,5 @@ const SshKeyAlgorithm* FindSshCertificateForm(const SshKeyAlgorithm& plain);
 
 // The list without the names of OpenSSH certificates or, if they are wanted, with them in front.
 std::string WithCertificateNames(std::string_view hostKeyList, bool wanted);
+// The list with the names in front that this key can serve.
+std::string WithNamesOfKeyFirst(std::string_view hostKeyList, const KeyMaterial& key);

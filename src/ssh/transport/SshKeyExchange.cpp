@@ -52,7 +52,13 @@ int SshKeyExchange::RefuseMessage(std::string_view name) {
 int SshKeyExchange::SendKexInit() {
     state_ = KeyExchangeState::Offered;
     newKeysSent_ = false;
-    const auto lists = offered_ = settings_.lists;
+    offered_ = settings_.lists;
+    if (!isFirst_) {
+        offered_.hostKey = hostKeyAlgorithm_->name;  // another key would be refused
+    } else if (settings_.trustedHostKey != nullptr) {
+        offered_.hostKey = WithNamesOfKeyFirst(offered_.hostKey, *settings_.trustedHostKey);
+    }
+    const auto lists = offered_;
     // These two only tell what we can do: they are not among the methods to choose from.
     const std::string methods =
         lists.keyExchange + (isFirst_ ? ",ext-info-c,kex-strict-c-v00@openssh.com" : "");

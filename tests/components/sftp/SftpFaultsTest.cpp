@@ -52,6 +52,28 @@ TEST_F(SftpFaultsTest, AFailedTransferSaysSo) {
     }
 }
 
+TEST_F(SftpFaultsTest, AFailedUploadLeavesNoEmptyFileInItsWay) {
+    SftpHost host(server_);
+    host.SetNumber(SFTP_PROP(OVERWRITE), 0);
+    EXPECT_EQ(host.Upload("badwrite", "content"), 1103);
+    EXPECT_FALSE(std::filesystem::exists(server_.Folder().At("badwrite")));
+    EXPECT_EQ(host.Upload("badwrite", Noise(32769)), 1103);  // one that holds something stays
+    EXPECT_EQ(server_.Folder().Content("badwrite").size(), 32768U);
+    EXPECT_EQ(host.LastError(), "Write remote file failed [4]: Full.");
+}
+
+// A silent program behind a live sshd.
+TEST(SftpSilenceTest, KeepalivesDoNotProlongTheTimeout) {
+    peers::Server server;
+    ASSERT_TRUE(StartOpenSsh(server, {.configuration = "ClientAliveInterval 1\n"
+                                                       "ClientAliveCountMax 1000",
+                                      .subsystem = "/bin/sleep 1000"}));
+    SftpHost host(server);
+    host.SetNumber(SFTP_PROP(TIMEOUT), 5);
+    EXPECT_EQ(host.Logon(), 301);
+    EXPECT_EQ(host.LastError(), "Timeout.");
+}
+
 TEST_F(SftpFaultsTest, ALateAnswerIsNotTakenForTheNext) {
     SftpHost host(server_);
     ASSERT_OK(host, Logon());
@@ -111,6 +133,10 @@ TEST_F(SftpFaultsTest, AListingOnlyTellsTheNamesAndFailsWhenItIsCut) {
         names += host.Text(SFTP_PROP(DIR_LIST_FILE_NAME), i) + " ";
     }
     EXPECT_EQ(names, "../outside /etc/passwd a\\b ");
+    host.Call(SFTP_DO(SSH_LOGOFF));
+    host.AskForFaults("endless-listing");
+    ASSERT_OK(host, Move(SFTP_DO(LIST_DIRECTORY), "*"));
+    EXPECT_EQ(host.Number(SFTP_PROP(DIR_LIST_COUNT)), 3);
     EXPECT_TRUE(std::filesystem::is_empty(host.folder.Path()));
 
     host.Call(SFTP_DO(SSH_LOGOFF));
@@ -128,8 +154,16 @@ TEST_F(SftpFaultsTest, HashesSpaceAndRawPackets) {
     host.folder.Put("file", "other");
     EXPECT_EQ(host.TryConfig("CheckFileHash"), 1109);
     host.Config("GetSpaceInfo");
-    EXPECT_EQ(host.Config("FreeSpace") + " " + host.Config("TotalSpace"), "700 9000");
+    EXPECT_EQ(host.Config("FreeSpace") + " " + host.Config("TotalSpace"), "600 9000");
     EXPECT_EQ(host.errors, "1103 Statvfs failed [8]. \n");
+    host.Call(SFTP_DO(SSH_LOGOFF));
+    host.AskForFaults("statvfs");
+    ASSERT_OK(host, Logon());
+    host.Config("GetSpaceInfo");  // what only root may use is not free
+    EXPECT_EQ(host.Config("FreeSpace") + " " + host.Config("TotalSpace"), "600 9000");
+    host.Call(SFTP_DO(SSH_LOGOFF));
+    host.AskForFaults("");
+    ASSERT_OK(host, Logon());
     const std::string answer = host.Config("SendSFTPPacket=1000000000000000012e");
     EXPECT_EQ(answer.substr(0, 2) + answer.substr(10, 26), "6800000001000000052f686f6d65");
     EXPECT_EQ(host.Config("SendSFTPPacket=0100000003"), "0200000003");  // no id in these two

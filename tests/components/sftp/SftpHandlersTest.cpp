@@ -35,6 +35,79 @@ TEST_F(SftpHandlersTest, CancelEndsInOrderAndInterruptWith301) {
     }
 }
 
+TEST_F(SftpHandlersTest, WhatAHandlerSetsIsForTheNextOperation) {
+    peers::Server other;
+    ASSERT_TRUE(StartOpenSsh(other));
+    SftpHost host(server_);
+    const std::string next = host.folder.Put("next", "the second");
+    host.onEvent = [&](int event, void**) {
+        if (event != SFTP_EVENT(LOG)) {
+            host.SetNumber(SFTP_PROP(SSH_PORT), other.Port());
+            host.Set(SFTP_PROP(SSH_PASSWORD), "secret");
+            host.Set(SFTP_PROP(LOCAL_FILE), next);
+            host.Set(SFTP_PROP(REMOTE_FILE), "second");
+            host.Config("TransferMode=0");
+            EXPECT_EQ(host.Call(SFTP_DO(UPLOAD)), 143);
+        }
+        return 0;
+    };
+    ASSERT_OK(host, Upload("first", "content"));
+    host.onEvent = nullptr;
+    ASSERT_OK(host, Call(SFTP_DO(UPLOAD)));
+    EXPECT_EQ(server_.Folder().Content("first") + other.Folder().Content("second"),
+              "contentthe second");
+    EXPECT_FALSE(std::filesystem::exists(server_.Folder().At("second")) ||
+                 std::filesystem::exists(other.Folder().At("first")));
+}
+
+TEST_F(SftpHandlersTest, AJobLeavesNothingToTheNext) {
+    SftpHost host(server_);
+    const auto stored = [&](const std::string& name) { return server_.Folder().Content(name); };
+    std::filesystem::create_directories(server_.Folder().At("d/e"));
+    server_.HandOverFolder();
+    for (const std::string content : {"1", "2"}) {
+        ASSERT_OK(host,
+                  Set(SFTP_PROP(REMOTE_PATH), "d"));  // before the logon: from the home folder
+        ASSERT_OK(host, Upload("file", content));
+        EXPECT_EQ(stored("d/file"), content);
+        ASSERT_OK(host, Set(SFTP_PROP(REMOTE_PATH), "e"));  // in the session: it goes on
+        ASSERT_OK(host, Upload("file", content));
+        EXPECT_EQ(stored("d/e/file"), content);
+        host.Call(SFTP_DO(SSH_LOGOFF));
+        EXPECT_EQ(host.Text(SFTP_PROP(REMOTE_PATH)), "d/e");
+    }
+    ASSERT_OK(host, Upload("file", "as long"));
+    EXPECT_EQ(host.Int64(SFTP_PROP(FILE_ATTR_SIZE)), 7);
+    server_.Folder().Put("d/e/file", "it has grown");
+    EXPECT_EQ(host.Int64(SFTP_PROP(FILE_ATTR_SIZE)), 12);
+    ASSERT_OK(host, Set(SFTP_PROP(FILE_ATTR_PERMISSIONS_OCTAL), "600"));
+    ASSERT_OK(host, Set(SFTP_PROP(REMOTE_PATH), ".."));
+    EXPECT_EQ(host.Int64(SFTP_PROP(FILE_ATTR_SIZE)), 1);  // of the file of that name in this folder
+
+    host.SetInt64(SFTP_PROP(START_BYTE), 3);
+    host.Config("TransferredDataLimit=3");
+    host.Call(SFTP_DO(RESET));
+    EXPECT_EQ(host.Int64(SFTP_PROP(START_BYTE)), 0);
+    EXPECT_EQ(host.Config("TransferredDataLimit"), "0");
+}
+
+TEST_F(SftpHandlersTest, TheRestOfAQueueServesNoOtherDirection) {
+    SftpHost host(server_, {"SimultaneousTransferLimit=1"});
+    for (const char* name : {"a", "b", "c"}) {
+        host.CallWith(SFTP_DO(QUEUE_FILE), host.folder.Put(name, name).c_str(), name);
+    }
+    host.onEvent = [&](int event, void**) {
+        return event == SFTP_EVENT(END_TRANSFER) ? host.Call(SFTP_DO(INTERRUPT)) : 0;
+    };
+    EXPECT_EQ(host.Call(SFTP_DO(UPLOAD)), 301);
+    host.onEvent = nullptr;
+    EXPECT_EQ(host.Download("a"), 1107);
+    EXPECT_NE(host.LastError().find("ResetQueue"), std::string::npos);
+    ASSERT_OK(host, Call(SFTP_DO(UPLOAD)));
+    EXPECT_EQ(server_.Folder().Content("c"), "c");
+    ASSERT_OK(host, Download("a"));
+}
+
 // In every event of a logon, an upload, a download and a listing, one after the other.
 TEST(SftpHandlersEverywhereTest, MayInterruptLogOffResetAndDestroy) {
     peers::Server server;
@@ -145,6 +218,7 @@ struct Stream : QuorvelEDI_HostStream {
 TEST_F(SftpHandlersTest, StreamsStandInForTheLocalFile) {
     Stream source(Noise(50000)), target("");
     SftpHost host(server_);
+    host.usesStreams = true;
     host.CallWith(SFTP_DO(SET_UPLOAD_STREAM), static_cast<QuorvelEDI_HostStream*>(&source));
     host.CallWith(SFTP_DO(SET_DOWNLOAD_STREAM), static_cast<QuorvelEDI_HostStream*>(&target));
     ASSERT_OK(host, Move(SFTP_DO(UPLOAD), "file"));
@@ -163,6 +237,11 @@ TEST_F(SftpHandlersTest, StreamsStandInForTheLocalFile) {
     source.fails = false;  // it is not at its start any more, and cannot go back
     EXPECT_EQ(host.Move(SFTP_DO(UPLOAD), "file"), 10);
     EXPECT_FALSE(host.transfers.ends_with('>'));
+
+    const int closes = source.closes + target.closes;
+    host.usesStreams = false;  // a name that is written later takes their place
+    host.ExpectRoundTrip(100);
+    EXPECT_EQ(source.closes + target.closes, closes);
 }
 
 TEST_F(SftpHandlersTest, AFileThatIsCutDuringItsUploadFailsIt) {
@@ -193,6 +272,7 @@ TEST_F(SftpHandlersTest, TheCallbackServesAStreamAndMayFail) {
         }
         return event <= kWrite && event >= kRead && source.position > failsAt ? 1 : 0;
     };
+    host.usesStreams = true;
     host.CallWith(SFTP_DO(SET_UPLOAD_STREAM), 1);
     host.CallWith(SFTP_DO(SET_DOWNLOAD_STREAM), 1);
     EXPECT_EQ(host.Move(SFTP_DO(UPLOAD), "file"), 6);  // a failed read is not the end of the data

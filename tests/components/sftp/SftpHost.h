@@ -54,9 +54,11 @@ public:
         Config("ClientSSHVersion=SSH-2.0-test " + words);
     }
 
-    // The local file has the same name, in `folder`.
+    // The local file has the same name, in `folder`, unless a stream is to stand in for it.
     int Move(int method, const std::string& name) {
-        Set(SFTP_PROP(LOCAL_FILE), folder.At(name));
+        if (!usesStreams) {
+            Set(SFTP_PROP(LOCAL_FILE), folder.At(name));
+        }
         Set(SFTP_PROP(REMOTE_FILE), name);
         transfers.clear();
         blocks.clear();
@@ -78,6 +80,7 @@ public:
     bool Told(const std::string& text) const { return status.find(text) != std::string::npos; }
 
     TempFolder folder;
+    bool usesStreams = false;
     std::function<int(int event, void** parameters)> onEvent;
     std::string status, log, errors;  // a line for each event
     std::string transfers;            // of the last Move: "<" start, "bytes/percent " and ">" end

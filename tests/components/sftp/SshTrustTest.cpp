@@ -70,6 +70,20 @@ TEST(SshTrustTest, TheExampleChecksItsFingerprint) {
     EXPECT_EQ(folder.Content("order.back"), "ISA");
 }
 
+TEST(SshTrustTest, AsksForTheKindOfKeyThatIsTrusted) {
+    peers::Server server;
+    ASSERT_TRUE(StartOpenSsh(server, {.hostKeys = {"ed25519", "ecdsa", "rsa"}}));
+    for (const char* name : {"host_rsa_key.pub", "host_ecdsa_key.pub", "host_ed25519_key.pub"}) {
+        SftpHost host(server, {kTrustNobody});
+        host.SetBytes(SFTP_PROP(SSH_ACCEPT_SERVER_HOST_KEY_ENCODED), SshKeys().Content(name));
+        EXPECT_EQ(host.Logon(), 0) << name << ": " << host.LastError();
+        host.Config("SSHKeyRenegotiate");
+        host.SetBytes(SFTP_PROP(SSH_ACCEPT_SERVER_HOST_KEY_ENCODED),
+                      SshKeys().Content("host_rsa_key.pub"));  // of the next server
+        host.Config("SSHKeyRenegotiate");
+    }
+}
+
 TEST(SshTrustTest, ByACertificateForThisHost) {
     const std::pair<std::vector<std::string>, int> cases[] = {
         {{"-h"}, 0},

@@ -314,7 +314,8 @@ class Sftp:
             return b"\x69" + u32(1) + struct.pack(">Q", 50000 if name == "grown" else
                                                   os.path.getsize(name))
         if kind == 3:
-            open(name, "wb" if fields.number() & 0x10 else "rb").close()
+            flags = fields.number()
+            open(name, "wb" if flags & 0x10 else "xb" if flags & 0x20 else "rb").close()
             return b"\x66" + text(name)
         if kind == 4:
             return self.status(4, "Quota") if name == "badclose" else self.status(0)
@@ -335,11 +336,16 @@ class Sftp:
             count = len(entries) + self.connection.has("cut-listing")
             return b"\x68" + u32(count) + b"".join(text(each) * 2 + u32(0) for each in entries)
         if kind == 12:
-            return self.status(1)
+            return b"\x68" + u32(0) if self.connection.has("endless-listing") else self.status(1)
+        if kind == 13:
+            os.remove(name)
+            return self.status(0)
         if name == "check-file-handle":
             return b"\xc9" + text("sha384") + hashlib.sha384(open(fields.text(), "rb").read()).digest()
         if name == "space-available":
-            return b"\xc9" + struct.pack(">QQQQI", 9000, 700, 1, 1, 512)
+            return b"\xc9" + struct.pack(">QQQQI", 9000, 700, 8000, 600, 512)
+        if name == "statvfs@openssh.com" and self.connection.has("statvfs"):
+            return b"\xc9" + struct.pack(">11Q", 4096, 10, 900, 70, 60, *range(6))
         return self.status(8)
 
     def read(self, name, offset, count):
