@@ -1,12 +1,14 @@
 #include "mail/html/MultipartMailer.h"
 
-#include <new>
+#include <utility>
 
 #include "mime/headers/HeaderFolding.h"
 #include "runtime/SettingTable.h"
 #include "runtime/codec/Escapes.h"
 #include "runtime/codec/Iso2022Jp.h"
 #include "runtime/io/FileHelpers.h"
+#include "runtime/io/HostStream.h"
+#include "runtime/io/PendingFile.h"
 #include "runtime/text/TextHelpers.h"
 
 namespace {
@@ -14,6 +16,29 @@ namespace {
 constexpr Failure kNoTempFile{170, "Can't create temp file."};
 constexpr std::size_t kReadSize = 65536;
 constexpr std::string_view kPreamble = "\r\nThis is a message encoded in MIME format.\r\n\r\n";
+
+// Takes a message that is built into a file without a name, so that no killed process leaves it.
+class SpoolStream final : public HostStream {
+public:
+    explicit SpoolStream(PendingFile& file) : file_(file) {}
+
+    std::int64_t Read(void*, std::int64_t) override { return -1; }
+    std::int64_t Write(const void* bytes, std::int64_t count) override {
+        waiting_.append(static_cast<const char*>(bytes), static_cast<std::size_t>(count));
+        return waiting_.size() < kBlock || Flush() == 0 ? count : -1;
+    }
+    void Close() override {}
+    std::int64_t GetLength() override { return 0; }
+    std::int64_t Seek(std::int64_t, int) override { return -1; }
+
+    [[nodiscard]] int Flush() { return file_.Write(std::exchange(waiting_, {})); }
+
+private:
+    static constexpr std::size_t kBlock = 256 * 1024;
+
+    PendingFile& file_;
+    std::string waiting_;
+};
 
 }  // namespace
 
@@ -78,17 +103,9 @@ int MultipartMailer::RunWithBody(bool queues, const std::function<int()>& send) 
 }
 
 void MultipartMailer::CleanUp() {
-    if (!tempFile_.IsEmpty()) {
-        try {
-            // The send's result is the one to tell.
-            (void)DeleteFileByName(tempFile_.View(), GetCodePage());
-        } catch (const std::bad_alloc&) {
-            // A destructor calls this. The file stays.
-        }
-    }
-    for (ByteString* text : {&tempFile_, &attachedFile_, &preamble_, &message_.body}) {
-        text->Clear();
-    }
+    attachedFile_.reset();
+    preamble_.Clear();
+    message_.body.Clear();
     built_ = false;
 }
 
@@ -154,13 +171,19 @@ int MultipartMailer::BuildMessage(const MimeMessage& entity) {
     }
     MimeMessage mixed;
     RETURN_IF_ERROR(TakeResult(mixed, BuildMixed(mixed, entity)));
-    if (CreateTempFileName(tempFile_, "fml", tempFilePath_.View(), GetCodePage()) != 0) {
-        tempFile_.Clear();
+    ByteString folder;
+    const auto file = std::make_shared<PendingFile>();
+    if (PathToUtf8(tempFilePath_.View(), GetCodePage(), folder) != 0 ||
+        file->CreatePrivate(folder.View()) != 0) {
         return ReportFailure(kNoTempFile);
     }
-    RETURN_IF_ERROR(mixed.message.AssignString(tempFile_));
-    RETURN_IF_ERROR(TakeResult(mixed, mixed.Encode(MimeMode::BuildFile)));
-    RETURN_IF_ERROR(attachedFile_.AssignString(tempFile_));
+    SpoolStream spool(*file);
+    mixed.targetStream = &spool;
+    RETURN_IF_ERROR(TakeResult(mixed, mixed.Encode(MimeMode::BuildStream)));
+    if (const int code = spool.Flush(); code != 0) {
+        return ReportFailure(code, "Can't write temp file.");
+    }
+    attachedFile_ = file;
     return UseHeadersOf(mixed);
 }
 

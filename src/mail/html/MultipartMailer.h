@@ -74,7 +74,6 @@ private:
     std::vector<MailAttachment> attachments_;
     ByteString userHeaders_;
     ByteString tempFilePath_;
-    ByteString tempFile_;
     bool built_ = false;
     bool overrideFilename_ = false;
     int messageTextEncoding_ = static_cast<int>(TransferEncoding::QuotedPrintable);

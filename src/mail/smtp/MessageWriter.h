@@ -32,7 +32,7 @@ public:
         return FlushIfFull();
     }
     [[nodiscard]] int Flush() {
-        RETURN_IF_ERROR(output_(block_));
+        RETURN_IF_ERROR(block_.empty() ? 0 : output_(block_));
         block_.clear();
         return 0;
     }

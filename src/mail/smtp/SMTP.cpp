@@ -232,3 +232,8 @@ int SMTP::ReadReply(ReplyKind& kind) {
 int SMTP::ReportRefusal() {
     return ReportProtocolError(Reply().View(), ".");
 }
+
+// 421 is about the connection, not about the message.
+bool SMTP::WasRefused(int code) {
+    return code == kSmtp.protocolError.code && !Reply().StartsWith("421");
+}

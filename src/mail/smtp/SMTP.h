@@ -131,8 +131,8 @@ protected:
     int OnTransferProgress(std::int64_t fileBytesSent, int code) override;
 
     MailMessage message_;
-    ByteString preamble_;      // goes before a body that is not empty
-    ByteString attachedFile_;  // its bytes follow the body
+    ByteString preamble_;                              // goes before a body that is not empty
+    std::shared_ptr<const PendingFile> attachedFile_;  // its bytes follow the body
 
 private:
     using ReplyKind = SmtpReplyLine::Kind;
@@ -159,6 +159,7 @@ private:
     int SendMessageData(std::string_view bytes);
     int ReadReply(ReplyKind& kind);
     int ReportRefusal();
+    bool WasRefused(int code);
 
     // --- SmtpTransaction.cpp. Without a queue file the lines go to the server. ---
     int SendMessage(std::string_view verb, PendingFile* queueFile);
@@ -166,9 +167,9 @@ private:
     int SendEnvelope(const std::vector<EnvelopeLine>& envelope);
     int QueueEnvelope(const std::vector<EnvelopeLine>& envelope, MessageWriter& writer);
     int ComposeHeaders();
-    int SendContent(MessageWriter& writer, File& file, bool reports);
+    int SendContent(MessageWriter& writer, const PendingFile* file, bool reports);
     int SendBody(MessageWriter& writer);
-    int SendFileBody(MessageWriter& writer, File& file);
+    int SendFileBody(MessageWriter& writer, const PendingFile& file, std::int64_t size);
     int NotifyTransfer(const EventType& event);
     int FireTransfer(std::int64_t bytesSent);
     const ByteString& BodyInTransit() const {
@@ -177,11 +178,12 @@ private:
     void ReplaceBody(ByteString body);
 
     // --- SmtpQueue.cpp ---
+    struct QueueClaim;
     std::string NextQueueName();
     int SendQueuedFiles(const std::string& folder, const std::vector<std::string>& names);
     int SendQueuedFile(const std::string& path);
-    int Replay(const std::string& path);
-    int ReplayCommands(ChunkFileReader& reader);
+    int Replay(QueueClaim& claim);
+    int ReplayCommands(ChunkFileReader& reader, QueueClaim& claim);
     void RetireQueueFile(const std::string& base);
 
     // --- SmtpSettings.cpp ---

@@ -15,6 +15,7 @@ namespace {
 
 constexpr Failure kNoQueueFolder{302, "Can't open queue folder"};
 constexpr std::string_view kQueued = "queued";
+constexpr Failure kDamaged{kFileReadFailed, "Can't read queue file."};
 constexpr int kLetters = 26;
 
 int ReportQueueError(ObjectBase& object, int code, std::uint32_t systemError) {
@@ -29,22 +30,44 @@ std::string WithSeparator(std::string_view folder) {
 // The oldest first.
 std::uint32_t ListQueuedFiles(const std::string& folder, std::vector<std::string>& names) {
     std::vector<std::pair<std::int64_t, std::string>> files;
+    std::uint32_t unknown = 0;
     const std::uint32_t error = platform::ListNames(folder, [&](std::string_view name) {
         platform::FileInfo info;
-        if (name.ends_with(".queued") &&
-            platform::QueryFile(folder + std::string(name), &info) == 0 && !info.directory) {
-            files.emplace_back(info.modified, name);
+        if (name.ends_with(".queued")) {
+            const std::uint32_t code = platform::QueryFile(folder + std::string(name), &info);
+            unknown = platform::IsMissing(code) ? 0 : code;  // another runner may have taken it
+            if (code == 0 && !info.directory) {
+                files.emplace_back(info.modified, name);
+            }
         }
-        return true;
+        return unknown == 0;
     });
     std::ranges::sort(files);
     for (auto& [modified, name] : files) {
         names.push_back(std::move(name));
     }
-    return error;
+    return error != 0 ? error : unknown;
 }
 
 }  // namespace
+
+// A queue file that this runner has taken, until it is sent.
+struct SMTP::QueueClaim {
+    ~QueueClaim() {
+        if (!isTaken) {
+            return;
+        }
+        try {
+            (void)RenameFile(base + "sending", base + (isSpent ? "failed" : "queued"));
+        } catch (const std::bad_alloc&) {
+            // Nobody picks it up as it is, and the failure of the call tells.
+        }
+    }
+
+    std::string base;  // the path up to the extension
+    bool isTaken = false;
+    bool isSpent = false;  // refused, damaged, or perhaps delivered: nobody should send it again
+};
 
 // --- Writing ---
 
@@ -128,29 +151,33 @@ int SMTP::SendQueuedFiles(const std::string& folder, const std::vector<std::stri
 int SMTP::SendQueuedFile(const std::string& path) {
     RETURN_IF_ERROR(options_.sendRset ? Exchange(CommandLine("RSET")) : 0);
     RETURN_IF_ERROR(CheckAbort());
-    const std::string base = path.substr(0, path.size() - kQueued.size());
-    if (const int error = RenameFile(path, base + "sending"); error != 0) {
+    QueueClaim claim{path.substr(0, path.size() - kQueued.size())};
+    if (const int error = RenameFile(path, claim.base + "sending"); error != 0) {
         const bool isAnotherRunners = !PathExists(path);
         return isAnotherRunners ? 0 : ReportQueueError(*this, error, error);
     }
-    if (const int code = Replay(base + "sending"); code != 0) {
-        (void)RenameFile(base + "sending", base + "failed");  // neither name is picked up again
+    claim.isTaken = true;
+    if (const int code = Replay(claim); code != 0) {
+        claim.isSpent |= WasRefused(code);
         return code;
     }
+    claim.isTaken = false;
     // The misspelling stays: hosts may compare the text.
     Trace(mail_events::kInformation, "Queued message succesfully sent.");
-    RetireQueueFile(base);
+    RetireQueueFile(claim.base);
     return 0;
 }
 
-int SMTP::Replay(const std::string& path) {
+int SMTP::Replay(QueueClaim& claim) {
     ChunkFileReader reader;
-    if (const int code = reader.Open(path); code != 0) {
+    if (const int code = reader.Open(claim.base + "sending"); code != 0) {
         return ReportQueueError(*this, code, platform::LastError());
     }
-    RETURN_IF_ERROR(ReplayCommands(reader));
+    RETURN_IF_ERROR(ReplayCommands(reader, claim));
     BeginExchange();
     MessageWriter writer([this](std::string_view bytes) { return SendMessageData(bytes); });
+    // The end of the file ends the message for the server, so it is the last to go.
+    std::string last;
     for (;;) {
         const char* bytes = nullptr;
         int length = 0;
@@ -160,19 +187,26 @@ int SMTP::Replay(const std::string& path) {
         if (bytes == nullptr) {
             break;
         }
-        RETURN_IF_ERROR(writer.Write({bytes, static_cast<std::size_t>(length)}));
+        RETURN_IF_ERROR(writer.Write(last));
+        last.assign(bytes, static_cast<std::size_t>(length));
     }
+    RETURN_IF_ERROR(writer.Flush());
+    RETURN_IF_ERROR(writer.Write(last));  // too little to be sent yet
+    claim.isSpent = true;
     RETURN_IF_ERROR(writer.Flush());
     return CheckReply(ReplyKind::Done);
 }
 
-int SMTP::ReplayCommands(ChunkFileReader& reader) {
+int SMTP::ReplayCommands(ChunkFileReader& reader, QueueClaim& claim) {
     for (ByteString line;;) {
         bool atEnd = false;
-        const int code = reader.ReadLine(line, atEnd);
+        if (const int code = reader.ReadLine(line, atEnd); code != 0) {
+            return ReportFailure(code, kDamaged.text);
+        }
         // Without DATA the rest would run as commands, and an answer to them pass for acceptance.
-        if (code != 0 || atEnd || line.IsEmpty()) {
-            return ReportFailure(code != 0 ? code : kFileReadFailed, "Can't read queue file.");
+        if (atEnd || line.IsEmpty()) {
+            claim.isSpent = true;
+            return ReportFailure(kDamaged);
         }
         if (line.Equals("DATA")) {
             return Exchange(CommandLine("DATA"), ReplyKind::WantsMore);

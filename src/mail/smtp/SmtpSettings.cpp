@@ -33,7 +33,7 @@ void SMTP::ResetHeaders() {
     message_.ResetComposition();
     returnPath.Clear();
     preamble_.Clear();
-    attachedFile_.Clear();
+    attachedFile_.reset();
 }
 
 const char* SMTP::FormatRecipients(int type) {

@@ -4,7 +4,6 @@
 #include "mail/smtp/BodyEncoder.h"
 #include "mail/smtp/SMTP.h"
 #include "mime/headers/HeaderFolding.h"
-#include "runtime/io/FileHelpers.h"
 #include "runtime/io/PendingFile.h"
 
 namespace {
@@ -12,7 +11,7 @@ namespace {
 constexpr Failure kNoSender{164, "Please specify a sender (From)."};
 constexpr Failure kNoRecipient{165, "Please specify a recipient (To)."};
 constexpr Failure kEndOfDataLine{161, "The message contains the end-of-data line."};
-constexpr Failure kCannotReadFile{302, "Can't open file for reading."};
+constexpr Failure kCannotReadFile{302, "Can't read the message file."};
 constexpr std::size_t kBodyPiece = 8192;
 constexpr std::size_t kFilePiece = 16384;
 
@@ -26,12 +25,7 @@ int SMTP::SendMessage(std::string_view verb, PendingFile* queueFile) {
         return ReportFailure(kEndOfDataLine);
     }
     RETURN_IF_ERROR(ComposeHeaders());
-    File file;
-    if (ByteString path;
-        !attachedFile_.IsEmpty() && (PathToUtf8(attachedFile_.View(), GetCodePage(), path) != 0 ||
-                                     file.OpenRead(path.View()) != 0)) {
-        return ReportFailure(kCannotReadFile);
-    }
+    const auto file = attachedFile_;  // a handler may ask for another mail
 
     bodyInUse_ = true;
     struct Transit {
@@ -51,7 +45,7 @@ int SMTP::SendMessage(std::string_view verb, PendingFile* queueFile) {
     });
     RETURN_IF_ERROR(queueFile == nullptr ? SendEnvelope(envelope)
                                          : QueueEnvelope(envelope, writer));
-    RETURN_IF_ERROR(SendContent(writer, file, queueFile == nullptr));
+    RETURN_IF_ERROR(SendContent(writer, file.get(), queueFile == nullptr));
     Trace(mail_events::kSent, ".");
     RETURN_IF_ERROR(writer.Write("\r\n.\r\n"));
     RETURN_IF_ERROR(writer.Flush());
@@ -123,16 +117,19 @@ int SMTP::ComposeHeaders() {
     return carriesBody ? 0 : ReportFailure(kLongMailLine);
 }
 
-int SMTP::SendContent(MessageWriter& writer, File& file, bool reports) {
+int SMTP::SendContent(MessageWriter& writer, const PendingFile* file, bool reports) {
     RETURN_IF_ERROR(writer.WriteStuffed(message_.headerText.View()));
 
     const std::int64_t bodyLength = BodyInTransit().Length();
-    const std::int64_t fileSize = file.IsOpen() ? file.GetSize() : 0;
+    const std::int64_t fileSize = file != nullptr ? file->GetSize() : 0;
+    if (fileSize < 0) {
+        return ReportFailure(kCannotReadFile);
+    }
     totalBytes_ = std::max<std::int64_t>(
         fileSize + bodyLength + (bodyLength > 0 ? preamble_.Length() : 0), 1);
     transferring_ = reports;
     RETURN_IF_ERROR(bodyLength > 0 ? SendBody(writer) : 0);
-    RETURN_IF_ERROR(file.IsOpen() ? SendFileBody(writer, file) : 0);
+    RETURN_IF_ERROR(file != nullptr ? SendFileBody(writer, *file, fileSize) : 0);
     transferring_ = false;
     return 0;
 }
@@ -155,13 +152,14 @@ int SMTP::SendBody(MessageWriter& writer) {
     return NotifyTransfer(mail_events::kEndTransfer);
 }
 
-int SMTP::SendFileBody(MessageWriter& writer, File& file) {
+int SMTP::SendFileBody(MessageWriter& writer, const PendingFile& file, std::int64_t size) {
     RETURN_IF_ERROR(NotifyTransfer(mail_events::kStartTransfer));
     std::string piece(kFilePiece, '\0');
-    for (std::int64_t sent = 0, size = file.GetSize(); sent < size;) {
-        const std::int64_t count = std::min(size - sent, std::ssize(piece));
-        if (const int code = file.ReadExact(piece.data(), count); code != 0) {
-            return ReportFailure(code, "Can't read the message file.");
+    for (std::int64_t sent = 0; sent < size;) {
+        std::int64_t count = 0;
+        if (file.ReadAt(sent, piece.data(), std::min(size - sent, std::ssize(piece)), count) != 0 ||
+            count == 0) {
+            return ReportFailure(kCannotReadFile);
         }
         sent += count;
         RETURN_IF_ERROR(writer.WriteStuffed({piece.data(), static_cast<std::size_t>(count)}));

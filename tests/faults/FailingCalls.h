@@ -1,0 +1,31 @@
+// Makes one system call or allocation of the shared library fail, so that a job can be run with
+// each of them failing in turn. The program's own calls, and those of peers on its threads, never
+// fail.
+//
+//     for (FailingCalls calls; calls.Next();) {
+//         // prepare what the job needs
+//         const int code = calls.Run([&] { return host.Call(...); });
+//         // calls.Name() has failed, or in the last round none
+//     }
+#pragma once
+
+#include <functional>
+#include <string>
+
+class FailingCalls {
+public:
+    enum class Kind { System, Memory };
+    explicit FailingCalls(Kind kind = Kind::System) : kind_(kind) {}
+
+    // False after the round in which nothing was left to fail.
+    bool Next();
+    // One call of each round fails in here.
+    int Run(const std::function<int()>& job);
+    // "write 17": the function, and its place among all calls; empty when none has failed.
+    const std::string& Name() const { return name_; }
+
+private:
+    Kind kind_;
+    int number_ = 0;
+    std::string name_;
+};
