@@ -96,15 +96,19 @@ void MllpReceiver::StartMessage() {
         return;
     }
     state_ = State::InMessage;
-    stored_ = true;
-    if (outputFile.IsEmpty()) {
-        return;
+    stored_ = outputFile.IsEmpty();
+    if (!stored_) {
+        OpenOutputFile(std::string(outputFile.View()));
     }
-    const std::string name(outputFile.View());
+}
+
+void MllpReceiver::OpenOutputFile(const std::string& name) {
     fileLogLine_ = "Writing received data to the output file \"" + name + "\".";
     ByteString path;
     if (PathToUtf8(name, sink_.CodePage(), path) != 0 || file_.OpenAppend(path.View()) != 0) {
         FailStoring(kOutputFailed, ("Could not open output file for writing: " + name).c_str());
+    } else {
+        stored_ = true;
     }
 }
 

@@ -60,6 +60,7 @@ private:
     void FinishMessage(std::string_view& block);
 
     void StartMessage();
+    void OpenOutputFile(const std::string& name);
     void Store(std::string_view content);
     void FailStoring(int code, const char* text);
     void Acknowledge(bool wellReceived);

@@ -1,6 +1,7 @@
 #include "mllp/MllpSession.h"
 
 #include <algorithm>
+#include <new>
 #include <string>
 
 #include "runtime/io/FileHelpers.h"
@@ -246,7 +247,13 @@ void MllpSession::CloseAfterFault(const MllpSender::Fault& fault) {
 // --- Receiving ---
 
 void MllpSession::OnDataIn(std::string_view bytes) {
-    receiver_.ProcessData(bytes);
+    try {
+        receiver_.ProcessData(bytes);
+    } catch (const std::bad_alloc&) {
+        // The rest of the block is lost, and nothing that followed it would be whole.
+        socket_.Abort(kOutOfMemory.code);
+        throw;
+    }
     RestartReceiveClock();
     if (closesAfterAnswer_ && socket_.IsAlive()) {
         owesAnswer_ = false;
