@@ -36,7 +36,7 @@ int CreateLogDirectory(std::string_view path, ObjectBase& owner) {
 void As2LogFile::Forget() {
     CloseFiles();
     basePath_.Clear();
-    hasReportedFailure_ = false;
+    reportedFailures_.clear();
 }
 
 void As2LogFile::CloseFiles() {
@@ -144,7 +144,7 @@ void As2LogFile::ReportFileFailure() {
 
 void As2LogFile::ReportWriteFailure(std::string_view text) {
     ReportFailure(kAs2LogFailed, text);
-    if (!std::exchange(hasReportedFailure_, true)) {
+    if (reportedFailures_.emplace(text).second) {
         host_.OnLogFailure(std::string(text).c_str());
     }
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <map>
+#include <set>
 #include <string>
 #include <string_view>
 
@@ -73,7 +74,7 @@ private:
     ByteString basePath_;
     ByteString directory_;
     std::map<std::string, File, std::less<>> files_;
-    bool hasReportedFailure_ = false;
+    std::set<std::string, std::less<>> reportedFailures_;  // each is told once
 };
 
 // With the folders above it. A failure leaves its text with the owner.

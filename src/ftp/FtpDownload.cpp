@@ -48,12 +48,14 @@ void FtpDownload::Open(std::string_view fileName) {
     }
     target_ = Target::File;
     Mode mode = choices_.overwrite ? Mode::Replace : Mode::CreateNew;
-    if (choices_.appendToLocalFile && (Offset() == 0 || PathExists(fileName))) {
+    PathKind kind = PathKind::Missing;
+    int code = choices_.appendToLocalFile ? QueryPath(fileName, kind) : 0;
+    if (choices_.appendToLocalFile && (Offset() == 0 || kind != PathKind::Missing)) {
         mode = Mode::Append;
     } else if (Offset() > 0) {
         mode = Mode::Resume;
     }
-    const int code = file_.Open(fileName, mode, Offset());
+    code = code != 0 ? code : file_.Open(fileName, mode, Offset());
     if (code != 0 && mode == Mode::Resume) {
         FailAndTell(kNothingToResume.code, kNothingToResume.text);
     } else if (code != 0) {

@@ -61,6 +61,9 @@ void FtpUpload::ReadBlock() {
     nextLook_ = 0;
     if (isRealTime_) {
         size_ = Source().GetSize();
+        if (size_ < 0 && isFile_) {
+            return FailLocally(kReadFailed.code, kReadFailed.text);
+        }
     }
     const bool isSized = size_ > 0 || isRealTime_;
     const std::int64_t wanted =

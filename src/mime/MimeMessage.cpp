@@ -302,10 +302,11 @@ int MimeMessage::SetPartFile(int index, std::string_view path) {
     if (part == nullptr) {
         return kInvalidPartIndex.code;
     }
-    if (!path.empty() && (!PathExists(path, GetCodePage()) || IsDirectory(path, GetCodePage()))) {
+    std::int64_t size = 0;
+    if (!path.empty() && GetFileSizeByName(path, size, GetCodePage()) != 0) {
         return ReportFailure(kPartFileNotFound.code, {kPartFileNotFound.text, path});
     }
-    part->size = GetFileSizeByName(path, GetCodePage());
+    part->size = size;
     RETURN_IF_ERROR(part->decodingFile.Assign(path));
     path = part->decodingFile.View();
     if (path.empty() || !HasNoTypeYet(*part)) {

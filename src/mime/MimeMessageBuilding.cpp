@@ -89,7 +89,7 @@ int MimeMessage::OpenOutput(MimeMode mode, std::unique_ptr<CodecStream>& output)
     for (const auto& part : parts_) {
         // The file would be emptied before it is read.
         if (!part->decodingFile.IsEmpty() &&
-            IsSameFile(part->decodingFile.View(), message.View(), GetCodePage())) {
+            MayBeSameFile(part->decodingFile.View(), message.View(), GetCodePage())) {
             return kCodecCannotCreate;
         }
     }

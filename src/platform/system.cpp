@@ -47,6 +47,7 @@ constexpr struct {
     {E2BIG, kBufferTooSmall},  // iconv's answer to a full buffer
     {ENAMETOOLONG, kInvalidName},
     {ENOTEMPTY, kFolderNotEmpty},
+    {EBUSY, kBusy},
     {EEXIST, kAlreadyExists},
     {EILSEQ, kNoTranslation},
 };

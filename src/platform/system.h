@@ -26,6 +26,7 @@ inline constexpr std::uint32_t kInvalidName = 123;
 inline constexpr std::uint32_t kModuleNotFound = 126;
 inline constexpr std::uint32_t kSymbolNotFound = 127;
 inline constexpr std::uint32_t kFolderNotEmpty = 145;
+inline constexpr std::uint32_t kBusy = 170;  // in use by the system, as a mount is
 inline constexpr std::uint32_t kAlreadyExists = 183;
 inline constexpr std::uint32_t kNoTranslation = 1113;  // a character has no counterpart
 

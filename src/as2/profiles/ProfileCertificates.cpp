@@ -8,6 +8,7 @@ using profile::Role;
 namespace {
 
 constexpr Failure kNoneNamed{-1, "The profile names no certificate."};
+constexpr Failure kNotFound{601, "Cannot look for the file of a certificate: "};
 
 StoreType DeducedType(bool isFile, bool hasPassword) {
     if (hasPassword) {
@@ -44,14 +45,19 @@ int ProfileStore::LoadCertificate(Role role) {
     const bool mayBeFile = type != StoreType::User && type != StoreType::Machine &&
                            store.size() <= kLongestPath &&
                            store.find_first_of(std::string_view("\0\n", 2)) == store.npos;
-    bool isFile = mayBeFile && FileExistsByName(store);
-    const std::string below = mayBeFile && !isFile && !dataDir_.empty()
+    PathKind kind = PathKind::Missing;
+    int unknown = mayBeFile ? QueryPath(store, kind) : 0;
+    const std::string below = mayBeFile && kind != PathKind::File && !dataDir_.empty()
                                   ? FullPathOf(dataDir_ + "/" + std::string(store))
                                   : "";
-    if (FileExistsByName(below)) {
-        store = below;
-        isFile = true;
+    if (unknown == 0 && !below.empty()) {
+        unknown = QueryPath(below, kind);
+        store = kind == PathKind::File ? below : store;
     }
+    if (unknown != 0) {
+        return ReportFailure(kNotFound.code, {kNotFound.text, DescribeSystemError(unknown)});
+    }
+    const bool isFile = kind == PathKind::File;
     manager.SetCertStoreType(
         HasField(FieldsOf(role).type) ? type : DeducedType(isFile, !password.IsEmpty()));
     RETURN_IF_ERROR(manager.SetCertStore(store));

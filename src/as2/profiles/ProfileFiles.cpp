@@ -111,18 +111,27 @@ int ProfileStore::ForEachPartner(Visit visit) {
     }
     Profile before = std::exchange(profile_, {});
     const std::string dataDir = dataDir_;
+    int failure = 0;
+    std::string failureText;
     for (const std::string& folder : folders) {
         ByteString name;
+        PathKind kind;
         dataDir_ = dataDir;  // a profile may name another
-        if (KeepsWaiting() && DecodeFileNameText(folder, name) == 0 &&
-            IsDirectory(root.Data() + ("/" + folder)) && Load(name.Data(), false) == 0 &&
-            GetField(profile::kOrganization).Equals(name)) {
+        const bool isKnown = QueryPath(root.Data() + ("/" + folder) + kPartnerFile, kind) == 0;
+        if (!KeepsWaiting() || DecodeFileNameText(folder, name) != 0 ||
+            (isKnown && kind == PathKind::Missing)) {
+            continue;
+        }
+        if (const int code = Load(name.Data(), false); code != 0 && failure == 0) {
+            failure = code;
+            failureText = LastErrorText();
+        } else if (code == 0 && GetField(profile::kOrganization).Equals(name)) {
             visit(name);
         }
     }
     dataDir_ = dataDir;
     profile_ = std::move(before);
-    return ReportFailure(0, "");
+    return ReportFailure(failure, failureText);
 }
 
 int ProfileStore::ListPartners() {
@@ -210,6 +219,10 @@ int ProfileStore::DeleteProfile(const char* text) {
     }
     ByteString folder;
     RETURN_IF_ERROR(PathToUtf8(PartnerFolder(name), GetCodePage(), folder));
-    const bool isPartner = PathExists(folder.Data() + std::string(kPartnerFile));
-    return isPartner && platform::RemoveTree(folder.View()) != 0 ? ReportFailure(kNotDeleted) : 0;
+    PathKind kind;
+    const int unknown = QueryPath(folder.Data() + std::string(kPartnerFile), kind);
+    const bool isPartner = kind != PathKind::Missing;
+    return unknown != 0 || (isPartner && platform::RemoveTree(folder.View()) != 0)
+               ? ReportFailure(kNotDeleted)
+               : 0;
 }

@@ -131,7 +131,8 @@ private:
     void LogSummary(const Arrival& arrival);
 
     // --- AS2ReceiverStoring.cpp ---
-    void FindMarker(Arrival& arrival);
+    Verdict FindMarker(Arrival& arrival);
+    static Verdict MarkerFailure(const Arrival& arrival);
     void ConfirmDuplicate(const std::string& firstMic);
     Verdict SplitParts(Arrival& arrival);
     Verdict StoreOnce(Arrival& arrival);

@@ -82,7 +82,9 @@ Verdict AS2Receiver::Receive() {
     if (Verdict verdict = resumes ? ResumeTransfer(arrival) : Verdict()) {
         return verdict;
     }
-    FindMarker(arrival);
+    if (Verdict verdict = FindMarker(arrival)) {
+        return verdict;
+    }
     if (Verdict verdict = CheckReceiptOptions(options_, request_)) {
         return verdict;
     }

@@ -4,7 +4,6 @@
 #include "as2/receiver/EntityText.h"
 #include "as2/receiver/RequestChecks.h"
 #include "as2/receiver/payload/Delivery.h"
-#include "platform/system.h"
 #include "runtime/io/FileHelpers.h"
 
 Verdict AS2Receiver::Arrival::ContentFailure() const {
@@ -18,17 +17,19 @@ Verdict AS2Receiver::Arrival::ContentFailure() const {
 
 // --- Duplicates ---
 
-void AS2Receiver::FindMarker(Arrival& arrival) {
+Verdict AS2Receiver::FindMarker(Arrival& arrival) {
     if (!options_.detectDuplicates || WithoutAngleBrackets(messageId.View()).empty()) {
-        return;
+        return {};
     }
     ByteString name;
     if (!log.IsOpen() || !ResolveLogName("MessageId", name)) {
-        log.ReportWriteFailure("Duplicates cannot be detected without a log directory.");
-        return;
+        if (log.directoryTemplate.IsEmpty()) {  // else its failure has been told
+            log.ReportWriteFailure("Duplicates cannot be detected without a log directory.");
+        }
+        return {};
     }
-    arrival.firstMic =
-        arrival.marker.emplace(log.Directory().View(), EscapeFileName(name.View())).Find();
+    arrival.marker.emplace(log.Directory().View(), EscapeFileName(name.View()));
+    return arrival.marker->Find(arrival.firstMic) == 0 ? Verdict() : MarkerFailure(arrival);
 }
 
 void AS2Receiver::ConfirmDuplicate(const std::string& firstMic) {
@@ -37,22 +38,31 @@ void AS2Receiver::ConfirmDuplicate(const std::string& firstMic) {
     LogStatus({"Duplicate document detected.\r\n"});
 }
 
-// The marker comes last: a crash may leave a second copy after the partner's retry, but never none.
-// Under the lock no event fires, for a handler might wait for it in another instance.
+// Storing the message without its marker would store the partner's next try as well.
+Verdict AS2Receiver::MarkerFailure(const Arrival& arrival) {
+    return Refusal{kAs2LogFailed, arrival.marker->DescribeFailure(),
+                   processing_status::kNotWritten};
+}
+
+// The marker gets its name last: a crash may leave a second copy after the partner's retry, but
+// never none. Under the lock no event fires, for a handler might wait for it in another instance.
 Verdict AS2Receiver::StoreOnce(Arrival& arrival) {
     if (!arrival.marker) {
         return Store(arrival);
     }
     DuplicateMarker& marker = *arrival.marker;
-    std::string cause = marker.Lock() == 0 ? "" : DescribeSystemError(platform::LastError());
-    arrival.firstMic = marker.Find();
-    const Verdict verdict = arrival.firstMic ? Verdict() : Store(arrival);
-    if (!arrival.firstMic && !verdict && marker.Write(request_.mic) != 0) {
-        cause = DescribeSystemError(platform::LastError());
+    std::string notice = marker.Lock() == 0 ? "" : marker.DescribeFailure();
+    Verdict verdict;
+    if (marker.Find(arrival.firstMic) != 0 ||
+        (!arrival.firstMic && marker.Prepare(request_.mic) != 0)) {
+        verdict = MarkerFailure(arrival);
+    } else if (!arrival.firstMic) {
+        verdict = Store(arrival);
     }
     marker.Unlock();
-    if (!cause.empty()) {
-        log.ReportWriteFailure("Unable to write log file " + marker.Path() + ": " + cause);
+    notice += arrival.markerNotice;
+    if (!notice.empty()) {
+        log.ReportWriteFailure(notice);
     }
     return verdict;
 }
@@ -94,6 +104,12 @@ Verdict AS2Receiver::Store(Arrival& arrival) {
     }
     if (Verdict verdict = arrival.ContentFailure()) {
         return arrival.isProtected ? MapDecodingFailure(options_, std::move(*verdict)) : verdict;
+    }
+    if (arrival.marker && arrival.marker->Publish() != 0) {
+        if (!DuplicateMarker::IsNameUseless()) {
+            return MarkerFailure(arrival);
+        }
+        arrival.markerNotice = arrival.marker->DescribeFailure();
     }
     edi.writtenFile = ByteString(path);
     request_.payload = std::move(arrival.decoder.content);

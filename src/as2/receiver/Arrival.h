@@ -19,6 +19,7 @@ struct AS2Receiver::Arrival {
     bool isExchange = false;
 
     std::optional<DuplicateMarker> marker{};  // while duplicates are looked for
+    std::string markerNotice{};               // why a stored message has none
     std::optional<std::string> firstMic{};    // of a message that is known already
 
     payload_names::PayloadName name{};

@@ -87,7 +87,9 @@ Verdict RestartFile::AddPiece(InputStream& piece, const ContentRange& range) con
         return file.Write(block);
     });
     const std::int64_t longest = range.total ? static_cast<std::int64_t>(*range.total) : end;
-    if (code == 0 && file.GetSize() > longest) {
+    if (const std::int64_t size = code == 0 ? file.GetSize() : 0; size < 0) {
+        code = kFileReadFailed;
+    } else if (size > longest) {
         code = file.Resize(longest);
     }
     code = code != 0 ? code : file.Finish();

@@ -4,6 +4,7 @@
 
 #include "edi/engine/standards/StandardNumbers.h"
 #include "edi/translate/XsdGenerator.h"
+#include "platform/system.h"
 #include "runtime/encoder/CodecStream.h"
 #include "runtime/io/FileHelpers.h"
 
@@ -141,7 +142,8 @@ int EdiTranslatorCore::Translate() {
         return RunTranslation({});
     }
     RETURN_IF_ERROR(CheckOverwrite(outputPath.View()));
-    return !inputFile_.IsEmpty() && IsSameFile(inputFile_.View(), outputPath.View(), GetCodePage())
+    return !inputFile_.IsEmpty() &&
+                   MayBeSameFile(inputFile_.View(), outputPath.View(), GetCodePage())
                ? ReplaceInputFile(outputPath.View())
                : RunTranslation(outputPath.View());
 }
@@ -219,22 +221,14 @@ int EdiTranslatorCore::ReplaceInputFile(std::string_view path) {
     if (code != 0 || !KeepsWaiting()) {
         return code;
     }
-    RETURN_IF_ERROR(OpenOutputFile(path));
-    (void)output_->WriteString(text.View());  // closing tells
-    return CloseOutput();
+    return WriteWholeOutput(path, text.View());
 }
 
 // --- The XSD ---
 
 int EdiTranslatorCore::GenerateXsd(const char* path) {
     RETURN_IF_ERROR(CheckBusy());
-    RETURN_IF_ERROR(OpenOutputFile(ViewOf(path)));
-    const int code = WriteXsd();
-    const int closed = CloseOutput();
-    return code != 0 ? code : closed;
-}
-
-int EdiTranslatorCore::WriteXsd() {
+    RETURN_IF_ERROR(CheckOverwrite(ViewOf(path)));
     RETURN_IF_ERROR(PrepareTranslation());
     if (Schemas().Count() == 0) {
         return ReportFailure(kNoSchema);
@@ -248,7 +242,7 @@ int EdiTranslatorCore::WriteXsd() {
                                .rules = Rules()};
     ByteString text;
     RETURN_IF_ERROR(XsdGenerator(settings).Generate(Schemas(), text));
-    return WriteOutput(text.View(), "");
+    return WriteWholeOutput(ViewOf(path), text.View());
 }
 
 // --- Input ---
@@ -301,6 +295,22 @@ int EdiTranslatorCore::OpenOutputFile(std::string_view path) {
     return 0;
 }
 
+// What the file held stays until all of this is on the disk.
+int EdiTranslatorCore::WriteWholeOutput(std::string_view path, std::string_view text) {
+    using platform::TakenName;
+    RETURN_IF_ERROR(CheckOverwrite(path));
+    ByteString utf8;
+    RETURN_IF_ERROR(PathToUtf8(path, GetCodePage(), utf8));
+    const int code = WriteWholeFile(utf8.View(), text, platform::FileAccess::Usual,
+                                    overwrite ? TakenName::Replace : TakenName::Fail);
+    if (code != 0 && !overwrite && platform::LastError() == platform::kAlreadyExists) {
+        return ReportFailure(kFileExists);
+    }
+    return code == kFileCannotCreate ? ReportStream(kCodecCannotCreate)
+           : code != 0               ? ReportFailure(kCodecWriteFailed, kWriteFailed)
+                                     : 0;
+}
+
 int EdiTranslatorCore::WriteOutput(std::string_view text, std::string_view suffixText) {
     if (output_ == nullptr) {
         RETURN_IF_ERROR(outputData_.Append(text));
@@ -350,9 +360,7 @@ int EdiTranslatorCore::SaveRenamingRules(const char* fileName) {
     if (path.empty()) {
         return rulesData_.Assign(lines);
     }
-    RETURN_IF_ERROR(OpenOutputFile(path));
-    (void)output_->WriteString(lines);
-    return CloseOutput();
+    return WriteWholeOutput(path, lines);
 }
 
 int EdiTranslatorCore::GetRenamingRuleIndex() {

@@ -95,11 +95,11 @@ private:
     int PrepareTranslation();
     int RunTranslation(std::string_view outputPath);
     int ReplaceInputFile(std::string_view path);
-    int WriteXsd();
     int OpenInput(Input& input);
     int FeedInput(CodecStream& input);
     int CheckOverwrite(std::string_view path);
     int OpenOutputFile(std::string_view path);
+    int WriteWholeOutput(std::string_view path, std::string_view text);
     int CloseOutput();
     int ReportStream(int code);
 

@@ -110,7 +110,7 @@ bool ArchiveBase::IsSelected(std::string_view path) const {
     const int attributes = GetFileAttributeBits(path, GetCodePage());
     const bool skipsReadOnly = excludedAttributes.View().find_first_of("Rr") != path.npos;
     if ((skipsReadOnly && (attributes & kAttributeReadOnly) != 0) ||
-        IsSameFile(path, archiveFile_.View(), GetCodePage())) {
+        MayBeSameFile(path, archiveFile_.View(), GetCodePage())) {
         return false;
     }
     const bool isDirectory = (attributes & kAttributeDirectory) != 0;

@@ -81,8 +81,11 @@ int GzipArchive::ConfigDecompressedSize(const ConfigSetting& request, ByteString
     const ByteString path = OutputPath();
     const bool asksFile =
         decompressedSize_ < 0 && !extractedName.IsEmpty() && PathExists(path.View(), GetCodePage());
-    return reply.AssignInt64(asksFile ? GetFileSizeByName(path.View(), GetCodePage())
-                                      : decompressedSize_);
+    std::int64_t size = decompressedSize_;
+    if (asksFile && GetFileSizeByName(path.View(), size, GetCodePage()) != 0) {
+        return ReportFileFailure(kArchiveReadFailed, "Could not open file", path.View());
+    }
+    return reply.AssignInt64(size);
 }
 
 void GzipArchive::ResetChannel() {
@@ -249,7 +252,7 @@ int GzipArchive::ExtractFrom(ArchiveChannel& archive) {
     FileChannel file(path.View(), GetCodePage());
     bool hasFile = false;
     if (writeToFile) {
-        if (IsSameFile(path.View(), archiveFile_.View(), GetCodePage())) {
+        if (MayBeSameFile(path.View(), archiveFile_.View(), GetCodePage())) {
             return ReportFileFailure(kArchiveWriteFailed, "Unable to open file for writing",
                                      path.View());
         }
@@ -324,7 +327,7 @@ int GzipArchive::Compress(std::string_view path, bool append) {
     if (append && method == GzipMethod::UnixCompress) {
         return ReportFailure(kArchiveNotImplemented);
     }
-    if (IsSameFile(path, archiveFile_.View(), GetCodePage())) {
+    if (MayBeSameFile(path, archiveFile_.View(), GetCodePage())) {
         return ReportFailure(kArchiveWriteFailed, "File cannot be compressed to itself.");
     }
     // The input first: without it an old archive stays.

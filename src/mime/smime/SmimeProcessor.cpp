@@ -223,8 +223,7 @@ int SmimeProcessor::WriteOutputFile() {
     if (outputFile.IsEmpty()) {
         return 0;
     }
-    const int code =
-        WriteWholeFile(outputFile.View(), outputFileData_.Data(), outputFileData_.Length());
+    const int code = WriteWholeFile(outputFile.View(), outputFileData_.View());
     return code == kFileCannotCreate ? ReportFailure(kNoOutputFile)
                                      : ReportResult(*this, code, "Can't write output file.");
 }

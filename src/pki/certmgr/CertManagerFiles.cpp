@@ -53,7 +53,11 @@ CertificatePtr FindCertificateOf(const char* keyName, const SystemStore& store,
                                  std::string_view answer) {
     if (CertStore contents; contents.LoadEncoded(answer, StoreType::Auto) == 0) {
         for (const CertificatePtr& certificate : contents.Selection().ListCertificates()) {
-            if (store.KeyOf({certificate, keyName}) != nullptr) {
+            KeyPtr key;
+            if (store.FindKey({certificate, keyName}, key) != 0) {
+                return nullptr;
+            }
+            if (key != nullptr) {
                 return certificate;
             }
         }
@@ -69,8 +73,8 @@ CertificatePtr FindCertificateOf(const char* keyName, const SystemStore& store,
 }  // namespace
 
 int WriteBytesToFile(std::string_view path, std::string_view bytes, bool holdsPrivateKey) {
-    return holdsPrivateKey ? File().ReplacePrivate(path, bytes)
-                           : WriteWholeFile(path, bytes.data(), std::ssize(bytes));
+    using platform::FileAccess;
+    return WriteWholeFile(path, bytes, holdsPrivateKey ? FileAccess::Private : FileAccess::Usual);
 }
 
 int CertManager::GetExportedData(std::string_view& data) const {

@@ -119,7 +119,7 @@ int CertManager::CreateCertificate(const char* subject, int serial, bool selfSig
                       importAction_};
     RETURN_IF_ERROR(creation.issuer.CopyFrom(store_));
     const bool wouldReplaceIssuer =
-        !selfSigned && creation.HasFile() && IsSameFile(selectionFile_, storeName_.View());
+        !selfSigned && creation.HasFile() && MayBeSameFile(selectionFile_, storeName_.View());
     const IssuingSettings& settings = creation.settings;
     using std::to_string;
     LogInfo({"Creating certificate using internal security API:\n\tSubject: ", creation.subject,

@@ -119,8 +119,14 @@ int CertManager::WalkSystemStore(StorePlace place, ByteString& lines) {
         if (!isEnumerating_) {
             return ReportFailure(kInterrupted);
         }
+        KeyPtr key;
+        const std::uint32_t number = store.FindKey(item, key);
+        if (number != 0 && number != platform::kAccessDenied) {
+            return ReportSystemFailure(*this, kSystemStoreNotOpened, number);
+        }
+        // Many may list the machine's certificates, and few read their keys.
         RETURN_IF_ERROR(
-            ReportCertificate(item.certificate.get(), store.KeyOf(item) != nullptr, lines));
+            ReportCertificate(item.certificate.get(), number != 0 || key != nullptr, lines));
     }
     return 0;
 }

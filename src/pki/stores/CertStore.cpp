@@ -110,7 +110,12 @@ int CertStore::SearchSystemStore(platform::StorePlace place) {
 }
 
 int CertStore::SelectItem(std::shared_ptr<const SystemStore> store, const SystemStore::Item& item) {
-    if (KeyPtr key = store->KeyOf(item); key != nullptr) {
+    KeyPtr key;
+    if (const std::uint32_t number = store->FindKey(item, key); number != 0) {
+        return ReportWithNumber(*this, kStoreNotOpened, "The private key could not be read",
+                                number);
+    }
+    if (key != nullptr) {
         auto container = std::make_shared<Pkcs12Container>();
         container->AddCertificate(item.certificate, item.friendlyName);
         container->AddKey(std::move(key));

@@ -107,10 +107,14 @@ std::uint32_t SystemStore::Open() {
 
 const Item* SystemStore::FindBySubject(std::string_view subject) const {
     constexpr std::string_view kPrefix = "CN=";
+    const auto mayHaveKey = [this](const Item& item) {
+        KeyPtr key;
+        return FindKey(item, key) != 0 ||
+               key != nullptr;  // whoever selects it hears of the failure
+    };
     while (!subject.empty()) {
         const Item* found =
-            subject == "*" ? FindItem(items_, [&](auto& item) { return KeyOf(item) != nullptr; })
-                           : FindSubject(items_, subject);
+            subject == "*" ? FindItem(items_, mayHaveKey) : FindSubject(items_, subject);
         if (found != nullptr || !subject.starts_with(kPrefix)) {
             return found;
         }
@@ -123,14 +127,18 @@ const Item* SystemStore::FindByEncoded(std::string_view der) const {
     return FindItem(items_, [&](auto& item) { return item.certificate->encoded.Equals(der); });
 }
 
-KeyPtr SystemStore::KeyOf(const Item& item) const {
+std::uint32_t SystemStore::FindKey(const Item& item, KeyPtr& key) const {
+    std::uint32_t failure = 0;
     for (const StorePlace place : {name_.place, StorePlace::User}) {
-        if (KeyPtr key; ReadNamedKey(place, item.keyName, key) == 0 &&
-                        HaveSamePublicKey(*key, item.certificate->tbs.publicKey.key)) {
-            return key;
+        const std::uint32_t code = ReadNamedKey(place, item.keyName, key);
+        if (code == 0 && HaveSamePublicKey(*key, item.certificate->tbs.publicKey.key)) {
+            return 0;
         }
+        const bool isKnown = code == 0 || code == platform::kNoSuchKey || code == kBadKeyData;
+        failure = isKnown ? failure : code;
     }
-    return nullptr;
+    key = nullptr;
+    return failure;
 }
 
 bool SystemStore::Holds(const X509Certificate& certificate) const {
@@ -151,9 +159,14 @@ std::uint32_t SystemStore::Add(const Item& item, const KeyMaterial* key, int key
     const bool keepsOld = FailsWhenThere(action) || action == ImportAction::UseExisting;
     std::uint32_t code = isThere && keepsOld ? platform::kCertificateExists : 0;
     // The key goes first, so that no reader finds the certificate without it.
+    bool isNewKey = false;
     if (code == 0 && key != nullptr && key->HasPrivateKey()) {
         record.keyName = record.thumbprint;
-        code = SaveNamedKey(name_.place, record.keyName, *key, keyUsage, TakenName::Replace);
+        code = SaveNamedKey(name_.place, record.keyName, *key, keyUsage, TakenName::Fail);
+        isNewKey = code == 0;
+        if (code == platform::kKeyExists) {
+            code = SaveNamedKey(name_.place, record.keyName, *key, keyUsage, TakenName::Replace);
+        }
     }
     if (action == ImportAction::ReplaceAndInherit) {
         record.keyName = record.keyName.empty() ? old.keyName : record.keyName;
@@ -161,6 +174,10 @@ std::uint32_t SystemStore::Add(const Item& item, const KeyMaterial* key, int key
     }
     if (code == 0) {
         code = platform::AddToStore(name_, record, keepsOld ? TakenName::Fail : TakenName::Replace);
+    }
+    if (code != 0 && code != platform::kCertificateExists && isNewKey) {
+        (void)platform::RemoveKey(name_.place, record.keyName);  // the first failure is the result
+        platform::SetError(code);
     }
     return code == platform::kCertificateExists && !FailsWhenThere(action) ? 0 : code;
 }

@@ -35,12 +35,14 @@ public:
     // all that again without a "CN=" in front. Null when there is none.
     const Item* FindBySubject(std::string_view subject) const;
     const Item* FindByEncoded(std::string_view der) const;
-    // At the place of the store, then among the user's. Null unless it fits the certificate.
-    KeyPtr KeyOf(const Item& item) const;
+    // At the place of the store, then among the user's. Null unless it fits the certificate. A
+    // failure when there may be one that can't be read.
+    [[nodiscard]] std::uint32_t FindKey(const Item& item, KeyPtr& key) const;
 
     // These work on the folder, whether or not the store was opened.
     bool Holds(const X509Certificate& certificate) const;
-    // A private key, if there is one, is saved under the thumbprint, which then is the key name.
+    // A private key, if there is one, is saved under the thumbprint, which then is the key name. It
+    // doesn't stay without its certificate.
     [[nodiscard]] std::uint32_t Add(const Item& item, const KeyMaterial* key, int keyUsage,
                                     ImportAction action) const;
     // Its key stays.

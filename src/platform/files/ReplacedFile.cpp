@@ -90,10 +90,9 @@ bool ReplacedFile::PassOnRights() const {
     if (!isSameOwner && fchown(new_.Handle(), old.st_uid, old.st_gid) != 0) {
         return false;
     }
-    return access_ == FileAccess::Private
-               ? fchmod(new_.Handle(), kPrivateRights) == 0
-               : fchmod(new_.Handle(), old.st_mode & 07777) == 0 &&
-                     CopyAccessList(old_->Get(), new_.Handle());
+    return access_ == FileAccess::Private ? fchmod(new_.Handle(), kPrivateRights) == 0
+                                          : fchmod(new_.Handle(), old.st_mode & 07777) == 0 &&
+                                                CopyAccessList(old_->Get(), new_.Handle());
 }
 
 std::uint32_t ReplacedFile::Write(std::string_view content) {

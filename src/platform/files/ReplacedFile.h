@@ -1,9 +1,9 @@
 // A file of the host that gets new content. The old content stays until the new one is whole and on
 // the disk.
 //
-// The new file takes the name of the old one, with its rights and its owner; a link stays, and leads
-// to the new file. Where that is impossible the content is written in place: the folder takes no new
-// file, or not with that owner; the file has other names too, or is a mount of its own, as
+// The new file takes the name of the old one, with its rights and its owner; a link stays, and
+// leads to the new file. Where that is impossible the content is written in place: the folder takes
+// no new file, or not with that owner; the file has other names too, or is a mount of its own, as
 // containers have them; or it is a pipe or a device.
 #pragma once
 

@@ -31,7 +31,7 @@ constexpr ModeRow kModes[] = {
 };
 
 // Prepares a file that was just opened; 0 or an errno value.
-int Prepare(int fd, FileMode mode, bool readOnlyAttribute) {
+int Prepare(int fd, FileMode mode, bool readOnlyAttribute, bool& isRegular) {
     struct stat status {};
     if (fstat(fd, &status) != 0) {
         return errno;
@@ -39,7 +39,8 @@ int Prepare(int fd, FileMode mode, bool readOnlyAttribute) {
     if (S_ISDIR(status.st_mode)) {
         return EISDIR;
     }
-    if (!S_ISREG(status.st_mode)) {
+    isRegular = S_ISREG(status.st_mode);
+    if (!isRegular) {
         return 0;
     }
     const int lock = kModes[static_cast<int>(mode)].lock;
@@ -68,8 +69,10 @@ std::int64_t FailedCount() {
 
 }  // namespace
 
-std::uint32_t OpenPath(std::string_view path, FileMode mode, bool readOnlyAttribute, int* fd) {
+std::uint32_t OpenPath(std::string_view path, FileMode mode, bool readOnlyAttribute, int* fd,
+                       bool* isRegular) {
     *fd = -1;
+    bool unused = false;
     const NativePath native(path);
     const unsigned rights = mode == FileMode::Private ? kPrivateRights : kUsualRights;
     Descriptor file(OpenDescriptor(native.CStr(), kModes[static_cast<int>(mode)].flags, rights));
@@ -80,7 +83,9 @@ std::uint32_t OpenPath(std::string_view path, FileMode mode, bool readOnlyAttrib
         }
         return native.Fail(errno);
     }
-    if (const int error = Prepare(file.Get(), mode, readOnlyAttribute); error != 0) {
+    if (const int error = Prepare(file.Get(), mode, readOnlyAttribute,
+                                  isRegular != nullptr ? *isRegular : unused);
+        error != 0) {
         return FailWith(error);
     }
     *fd = file.Release();
@@ -174,11 +179,6 @@ std::int64_t SeekTo(int fd, std::int64_t offset, int origin) {
 std::int64_t FileSize(int fd) {
     struct stat status {};
     return fstat(fd, &status) != 0 ? FailedCount() : status.st_size;
-}
-
-bool IsRegularFile(int fd) {
-    struct stat status {};
-    return fstat(fd, &status) == 0 && S_ISREG(status.st_mode);
 }
 
 std::uint32_t ResizeFile(int fd, std::int64_t size) {

@@ -26,8 +26,9 @@ enum class FileMode {
 // Writers exclude each other as FileMode says: the later one gets kSharingViolation, and the file
 // keeps its content. Readers always get in. Folders cannot be opened (kAccessDenied).
 // `readOnlyAttribute` marks the file read-only for later openings (Replace and CreateNew).
+// `isRegular` gets whether it is no pipe and no device.
 [[nodiscard]] std::uint32_t OpenPath(std::string_view path, FileMode mode, bool readOnlyAttribute,
-                                     int* fd);
+                                     int* fd, bool* isRegular = nullptr);
 // Fails when the system lost what was written before, as network volumes may tell only now. The
 // descriptor is closed in any case.
 std::uint32_t CloseFile(int fd);
@@ -48,7 +49,6 @@ std::int64_t WriteBytes(int fd, const void* data, std::size_t size);
 // `origin`: 0 start, 1 current position, 2 end. Returns the new position.
 std::int64_t SeekTo(int fd, std::int64_t offset, int origin);
 std::int64_t FileSize(int fd);
-bool IsRegularFile(int fd);  // no pipe and no device
 // Cuts the file, or fills it with zeros, to `size` bytes.
 [[nodiscard]] std::uint32_t ResizeFile(int fd, std::int64_t size);
 // Takes the room for `size` bytes from the start, so that writing them cannot fill the disk. What
@@ -64,10 +64,12 @@ struct FileInfo {
     std::int64_t accessed = 0;
     std::int64_t created = 0;  // the time of the last change where the volume keeps no other
 };
+// That there is no such file is an answer; with any other number it can't be told.
 [[nodiscard]] std::uint32_t QueryFile(std::string_view path, FileInfo* info);
+bool IsMissing(std::uint32_t code);
 
-// Whether both paths lead to one file, through links too. False when one is missing.
-bool IsSameFile(std::string_view path, std::string_view other);
+// Whether both paths lead to one file, through links too. They don't when one is missing.
+[[nodiscard]] std::uint32_t IsSameFile(std::string_view path, std::string_view other, bool* isSame);
 
 // Sets the times that are above 0. A creation time is accepted, but the system cannot set it.
 [[nodiscard]] std::uint32_t SetFileTimes(std::string_view path, std::int64_t modified,

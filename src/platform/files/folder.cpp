@@ -69,13 +69,22 @@ std::uint32_t QueryFile(std::string_view path, FileInfo* info) {
     return 0;
 }
 
-bool IsSameFile(std::string_view path, std::string_view other) {
-    const NativePath native(path);
-    const NativePath nativeOther(other);
-    struct stat status {};
-    struct stat statusOther {};
-    return stat(native.CStr(), &status) == 0 && stat(nativeOther.CStr(), &statusOther) == 0 &&
-           status.st_dev == statusOther.st_dev && status.st_ino == statusOther.st_ino;
+bool IsMissing(std::uint32_t code) {
+    return code == kFileNotFound || code == kPathNotFound || code == kInvalidName;
+}
+
+std::uint32_t IsSameFile(std::string_view path, std::string_view other, bool* isSame) {
+    struct stat status[2] = {};
+    *isSame = false;
+    for (const int index : {0, 1}) {
+        const NativePath native(index == 0 ? path : other);
+        if (stat(native.CStr(), &status[index]) != 0) {
+            const std::uint32_t code = native.Fail(errno);
+            return IsMissing(code) ? 0 : code;
+        }
+    }
+    *isSame = status[0].st_dev == status[1].st_dev && status[0].st_ino == status[1].st_ino;
+    return 0;
 }
 
 std::uint32_t SetFileTimes(std::string_view path, std::int64_t modified, std::int64_t accessed,

@@ -82,10 +82,6 @@ std::uint32_t MakeCredentialFolder(StorePlace place, const std::string& path, Fi
                        usual);
 }
 
-bool IsMissing(std::uint32_t code) {
-    return code == kFileNotFound || code == kPathNotFound;
-}
-
 std::uint32_t ListVisibleNames(const std::string& folder, std::vector<std::string>* names) {
     names->clear();
     const std::uint32_t code = ListNames(folder, [&](std::string_view name) {

@@ -34,8 +34,6 @@ std::string UnescapeName(std::string_view escaped);
 // Cuts the line "name=value" off the end of the content; empty when that is not its last line.
 std::string TakeLastField(std::string_view& content, std::string_view name);
 
-bool IsMissing(std::uint32_t code);
-
 // A text that changes whenever the files of the store do.
 std::string StoreStamp(const StoreName& store);
 

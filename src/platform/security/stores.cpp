@@ -16,9 +16,12 @@ bool IsSameName(std::string_view left, std::string_view right) {
     return std::ranges::equal(left, right, {}, fold, fold);
 }
 
-bool IsFolder(const std::string& path) {
+// What is missing is no folder.
+std::uint32_t CheckFolder(const std::string& path, bool* isFolder) {
     FileInfo info;
-    return QueryFile(path, &info) == 0 && info.directory;
+    const std::uint32_t code = QueryFile(path, &info);
+    *isFolder = code == 0 && info.directory;
+    return IsMissing(code) ? 0 : code;
 }
 
 // The folder of a standard store need not be there yet.
@@ -31,9 +34,13 @@ std::uint32_t FindFolder(const StoreName& store, std::string* folder) {
         return code;
     }
     for (const std::string& name : names) {
-        if (IsSameName(UnescapeName(name), store.name) && IsFolder(stores + name)) {
+        bool isFolder = false;
+        if (!IsSameName(UnescapeName(name), store.name)) {
+            continue;
+        }
+        if (code = CheckFolder(stores + name, &isFolder); code != 0 || isFolder) {
             *folder = stores + name;
-            return 0;
+            return code;
         }
     }
     for (const std::string_view name : kStandardStores) {
@@ -83,7 +90,11 @@ std::uint32_t ListStores(StorePlace place, std::vector<std::string>* names) {
     for (const std::string& folder : folders) {
         const std::string name = UnescapeName(folder);
         const auto isSame = [&](const std::string& known) { return IsSameName(known, name); };
-        if (std::ranges::none_of(*names, isSame) && IsFolder(stores + folder)) {
+        bool isFolder = false;
+        if (std::ranges::none_of(*names, isSame)) {
+            code = code != 0 ? code : CheckFolder(stores + folder, &isFolder);
+        }
+        if (isFolder) {
             names->push_back(name);
         }
     }

@@ -20,7 +20,9 @@ ByteString Utf8Name(const char16_t* name) {
 
 int File::Open(std::string_view name, platform::FileMode mode, bool readOnlyAttribute) {
     Close();
-    return platform::OpenPath(name, mode, readOnlyAttribute, &fd_) == 0 ? 0 : kFileCannotCreate;
+    return platform::OpenPath(name, mode, readOnlyAttribute, &fd_, &isRegular_) == 0
+               ? 0
+               : kFileCannotCreate;
 }
 
 int File::SeekToStart(std::int64_t offset) {
@@ -49,16 +51,6 @@ int File::CreateWithAttributes(std::string_view name, int attributes) {
 int File::CreatePrivate(std::string_view name) {
     RETURN_IF_ERROR(Open(name, platform::FileMode::Private));
     return IsRegular() ? Resize(0) : 0;
-}
-
-int File::ReplacePrivate(std::string_view name, std::string_view bytes) {
-    RETURN_IF_ERROR(Open(name, platform::FileMode::Private));
-    if (IsRegular() && platform::ReserveFile(fd_, std::ssize(bytes)) != 0) {
-        return kFileWriteFailed;
-    }
-    RETURN_IF_ERROR(Write(bytes));
-    RETURN_IF_ERROR(IsRegular() ? Resize(std::ssize(bytes)) : 0);
-    return Finish();
 }
 
 int File::CreateNew(std::string_view name) {

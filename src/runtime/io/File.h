@@ -37,9 +37,6 @@ public:
     [[nodiscard]] int CreateWithAttributes(std::string_view name, int attributes);
     // A new or emptied file that only its owner can read (0600) before the first byte.
     [[nodiscard]] int CreatePrivate(std::string_view name);
-    // The same with these bytes, and closed. An old file keeps its content until the disk has room
-    // for them.
-    [[nodiscard]] int ReplacePrivate(std::string_view name, std::string_view bytes);
     [[nodiscard]] int CreateNew(std::string_view name);   // the name must be free
     [[nodiscard]] int OpenAppend(std::string_view name);  // a new or existing file, at its end
     // An existing file that nobody else writes to; it keeps its content.
@@ -77,8 +74,8 @@ public:
     [[nodiscard]] int ReadExact(void* buffer, std::int64_t count);
     // `origin`: 0 start, 1 current position, 2 end. The new position; -1 on failure.
     std::int64_t Seek(std::int64_t offset, int origin);
-    std::int64_t GetSize() const;                                    // -1 on failure
-    bool IsRegular() const { return platform::IsRegularFile(fd_); }  // no pipe and no device
+    std::int64_t GetSize() const;                  // -1 on failure
+    bool IsRegular() const { return isRegular_; }  // no pipe and no device
     [[nodiscard]] int Resize(std::int64_t size) {
         return platform::ResizeFile(fd_, size) == 0 ? 0 : kFileWriteFailed;
     }
@@ -94,4 +91,5 @@ private:
     int SeekToStart(std::int64_t offset);
 
     int fd_ = -1;
+    bool isRegular_ = false;
 };

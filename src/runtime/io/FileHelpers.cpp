@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <string>
 
+#include "platform/files/ReplacedFile.h"
 #include "platform/files/file.h"
 #include "platform/system.h"
 #include "platform/text/text.h"
@@ -11,10 +12,6 @@
 #include "runtime/time/DateTime.h"
 
 namespace {
-
-// What the system answers for a path that is not there.
-constexpr std::uint32_t kDriveNotThere = 15;
-constexpr std::uint32_t kDriveNotReady = 21;
 
 bool IsSeparator(char c) {
     return c == '/' || c == '\\';
@@ -86,11 +83,13 @@ int PathToUtf8(std::string_view name, std::uint32_t codePage, ByteString& utf8) 
                                 platform::kUtf8CodePage);
 }
 
-int WriteWholeFile(std::string_view name, const void* bytes, std::int64_t count) {
-    File file;
-    RETURN_IF_ERROR(file.OpenWrite(name));
-    RETURN_IF_ERROR(file.Write(bytes, count));
-    return file.Finish();
+int WriteWholeFile(std::string_view name, std::string_view bytes, platform::FileAccess access,
+                   platform::TakenName taken) {
+    platform::ReplacedFile file;
+    if (file.Open(name, access, taken) != 0) {
+        return kFileCannotCreate;
+    }
+    return file.Write(bytes) == 0 ? 0 : kFileWriteFailed;
 }
 
 int ReadWholeFile(std::string_view name, ByteString& content) {
@@ -115,27 +114,27 @@ bool FileExistsW(const char16_t* name) {
     return file.OpenReadW(name) == 0;
 }
 
-bool PathExists(std::string_view name, std::uint32_t codePage) {
+int QueryPath(std::string_view name, PathKind& kind, std::uint32_t codePage) {
     platform::FileInfo info;
-    switch (platform::QueryFile(Utf8Path(name, codePage), &info)) {
-        case platform::kFileNotFound:
-        case platform::kPathNotFound:
-        case kDriveNotThere:
-        case kDriveNotReady:
-        case platform::kInvalidName:
-            return false;
-        default:
-            return true;
-    }
+    const std::uint32_t code = platform::QueryFile(Utf8Path(name, codePage), &info);
+    kind = code != 0 ? PathKind::Missing : info.directory ? PathKind::Folder : PathKind::File;
+    return platform::IsMissing(code) ? 0 : AsCode(code);
 }
 
-bool IsSameFile(std::string_view name, std::string_view other, std::uint32_t codePage) {
-    return platform::IsSameFile(Utf8Path(name, codePage), Utf8Path(other, codePage));
+bool PathExists(std::string_view name, std::uint32_t codePage) {
+    PathKind kind;
+    return QueryPath(name, kind, codePage) != 0 || kind != PathKind::Missing;
 }
 
 bool IsDirectory(std::string_view name, std::uint32_t codePage) {
-    platform::FileInfo info;
-    return platform::QueryFile(Utf8Path(name, codePage), &info) == 0 && info.directory;
+    PathKind kind;
+    return QueryPath(name, kind, codePage) == 0 && kind == PathKind::Folder;
+}
+
+bool MayBeSameFile(std::string_view name, std::string_view other, std::uint32_t codePage) {
+    bool isSame = false;
+    const Utf8Path path(name, codePage);
+    return platform::IsSameFile(path, Utf8Path(other, codePage), &isSame) != 0 || isSame;
 }
 
 int GetFileAttributeBits(std::string_view name, std::uint32_t codePage) {
@@ -147,10 +146,11 @@ int GetFileAttributeBits(std::string_view name, std::uint32_t codePage) {
            (info.readOnly ? kAttributeReadOnly : 0);
 }
 
-std::int64_t GetFileSizeByName(std::string_view name, std::uint32_t codePage) {
+int GetFileSizeByName(std::string_view name, std::int64_t& size, std::uint32_t codePage) {
     File file;
-    return file.OpenRead(Utf8Path(name, codePage)) == 0 ? std::max<std::int64_t>(file.GetSize(), 0)
-                                                        : 0;
+    RETURN_IF_ERROR(file.OpenRead(Utf8Path(name, codePage)));
+    size = file.GetSize();
+    return size >= 0 ? 0 : kFileCannotOpen;
 }
 
 int GetFullPath(std::string_view name, ByteString& fullPath, std::uint32_t codePage) {
@@ -180,9 +180,8 @@ int ListDirectory(std::string_view pathOrPattern, PackedStringList& names, std::
         }
         return result == 0;
     };
-    // A folder that is not there has no names.
-    (void)platform::ListNames(folder.empty() ? "." : folder, add);
-    return result;
+    const std::uint32_t code = platform::ListNames(folder.empty() ? "." : folder, add);
+    return result != 0 || platform::IsMissing(code) ? result : AsCode(code);
 }
 
 int GetFileTimesByName(std::string_view name, std::int64_t& modified, std::int64_t& accessed,

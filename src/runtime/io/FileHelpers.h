@@ -8,6 +8,7 @@
 #include <string>
 #include <string_view>
 
+#include "platform/files/PendingFile.h"
 #include "runtime/ByteString.h"
 #include "runtime/lists/PackedStringList.h"
 
@@ -23,26 +24,42 @@ inline std::string DescribeSystemError(std::uint32_t number) {
 // The name as UTF-8; 434 when the code page is unknown.
 [[nodiscard]] int PathToUtf8(std::string_view name, std::uint32_t codePage, ByteString& utf8);
 
-// --- Whole files. Both return the first code of File. ---
-[[nodiscard]] int WriteWholeFile(std::string_view name, const void* bytes, std::int64_t count);
+// --- Whole files. They return the first code of File. ---
+
+// Creates the file, or gives it a new content, which is then on the disk. An old content stays
+// until that has happened (platform/files/ReplacedFile.h).
+[[nodiscard]] int WriteWholeFile(std::string_view name, std::string_view bytes,
+                                 platform::FileAccess access = platform::FileAccess::Usual,
+                                 platform::TakenName taken = platform::TakenName::Replace);
 [[nodiscard]] int ReadWholeFile(std::string_view name, ByteString& content);
 [[nodiscard]] int ReadWholeFileW(const char16_t* name, ByteString& content);
 
 // --- Questions. ---
+
+// "Missing" is an answer. A system that is short of something, or denies the question, gives none:
+// that is a system error code.
+enum class PathKind { Missing, File, Folder };
+[[nodiscard]] int QueryPath(std::string_view name, PathKind& kind, std::uint32_t codePage = 0);
+
 bool FileExistsByName(std::string_view name);  // whether the file can be read
 bool FileExistsW(const char16_t* name);
-// False only when the path is missing: one that may not be looked at counts as existing.
+
+// For callers to whom the answer that nobody can tell is the safe one: true unless the path is
+// missing; false unless it is a folder; true unless these are two files, or one is missing.
 bool PathExists(std::string_view name, std::uint32_t codePage = 0);
-// Whether both names lead to one file, through links too. False when one is missing.
-bool IsSameFile(std::string_view name, std::string_view other, std::uint32_t codePage = 0);
 bool IsDirectory(std::string_view name, std::uint32_t codePage = 0);
+bool MayBeSameFile(std::string_view name, std::string_view other, std::uint32_t codePage = 0);
+
 int GetFileAttributeBits(std::string_view name, std::uint32_t codePage = 0);  // 0 when missing
-std::int64_t GetFileSizeByName(std::string_view name, std::uint32_t codePage = 0);  // or 0
+// 3 when the file cannot be opened.
+[[nodiscard]] int GetFileSizeByName(std::string_view name, std::int64_t& size,
+                                    std::uint32_t codePage = 0);
 // The absolute path, with a "/" at the end of a folder; the name itself when that fails.
 [[nodiscard]] int GetFullPath(std::string_view name, ByteString& fullPath,
                               std::uint32_t codePage = 0);
 // The names in a folder when the path ends with a separator, else those that match the pattern
-// behind the last one ("*" and "?"; "*.*" means all). "." and ".." are left out.
+// behind the last one ("*" and "?"; "*.*" means all). "." and ".." are left out. A missing folder
+// has none; a system error code when it can't be read.
 [[nodiscard]] int ListDirectory(std::string_view pathOrPattern, PackedStringList& names,
                                 std::uint32_t codePage = 0);
 

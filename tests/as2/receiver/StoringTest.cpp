@@ -3,6 +3,8 @@
 #include <regex>
 #include <set>
 
+#include <sched.h>
+#include <sys/mount.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -256,6 +258,8 @@ TEST(StoringTest, AProtectedPostResumesInANewInstance) {
 
 // --- In processes of their own ---
 
+constexpr int kMayNotMount = 3;
+
 template <class Work>
 pid_t StartChild(Work work) {
     const pid_t child = fork();
@@ -311,6 +315,56 @@ TEST(StoringTest, AFailedWriteIsNeverConfirmed) {
                   0);
         EXPECT_EQ(receiver.Stored(), Files());
     }
+}
+
+// Without its marker the partner's next try would be stored as well.
+TEST(StoringTest, AMessageWhoseMarkerCannotBeWrittenIsRefused) {
+    ReceiverHost receiver;
+    receiver.Set(RECEIVER(LOG_DIRECTORY), receiver.folder.At("logs"));
+    receiver.Configure({"DetectDuplicates=1", "LogOptions=errors"});
+    std::filesystem::create_directory(receiver.folder.At("logs"));
+    const int status = StatusOf(StartChild([&] {
+        const std::string logs = receiver.folder.At("logs"), filling = logs + "/filling";
+        if (unshare(CLONE_NEWNS) != 0 ||
+            mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
+            mount("none", logs.c_str(), "tmpfs", 0, "size=64k") != 0) {
+            _exit(kMayNotMount);
+        }
+        std::ofstream(filling) << std::string(100'000, 'x') << std::flush;
+        EXPECT_EQ(receiver.Process(PlainRequest("order")), 701);
+        EXPECT_TRUE(Has(receiver.LastError(), "system error 112")) << receiver.LastError();
+        EXPECT_EQ(receiver.Disposition(), "failed/Failure: Unable to write incoming file");
+        EXPECT_EQ(receiver.Stored(), Files());
+        std::filesystem::remove(filling);
+        for (const char* disposition : {"processed", "processed/Warning: duplicate-document"}) {
+            EXPECT_EQ(receiver.Process(PlainRequest("order")), 0);
+            EXPECT_EQ(receiver.Disposition(), disposition);
+        }
+    }));
+    if (WEXITSTATUS(status) == kMayNotMount) {
+        GTEST_SKIP() << "This user may not mount.";
+    }
+    EXPECT_EQ(status, 0);
+    EXPECT_EQ(receiver.Stored(), (Files{{"order.edi", "order"}}));
+}
+
+TEST(StoringTest, AnotherUsersMarkerIsNoNewMessage) {
+    ReceiverHost receiver;
+    receiver.Set(RECEIVER(LOG_DIRECTORY), receiver.folder.At("logs"));
+    receiver.Configure({"DetectDuplicates=1", "LogOptions=errors"});
+    ASSERT_EQ(receiver.Process(PlainRequest("order")), 0);
+    for (const char* folder : {"", "in", "logs"}) {
+        std::filesystem::permissions(receiver.folder.At(folder), std::filesystem::perms::all);
+    }
+    for (const auto& entry : std::filesystem::directory_iterator(receiver.folder.At("logs"))) {
+        std::filesystem::permissions(entry, std::filesystem::perms::none);
+    }
+    EXPECT_EQ(StatusOf(StartChild([&] {
+                  EXPECT_TRUE(geteuid() != 0 || setuid(65534) == 0);
+                  EXPECT_EQ(receiver.Process(PlainRequest("order")), 701);
+              })),
+              0);
+    EXPECT_EQ(receiver.Stored(), (Files{{"order.edi", "order"}}));
 }
 
 TEST(StoringTest, AProcessThatIsKilledInMidMessageLeavesNoFile) {

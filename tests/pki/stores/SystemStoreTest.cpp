@@ -1,6 +1,7 @@
 #include "pki/stores/SystemStore.h"
 
 #include <filesystem>
+#include <fstream>
 
 #include "pki/certmgr/CertManager.h"
 #include "pki/keyfiles/KeyFixtures.h"
@@ -63,13 +64,46 @@ TEST_F(SystemStoreTest, AKeyCountsOnlyWhenItFits) {
     };
     ASSERT_EQ(save(StorePlace::Machine, *FixtureKey("other")), 0u);
     EXPECT_EQ(save(StorePlace::Machine, *leafKey_), platform::kKeyExists);
-    EXPECT_EQ(machine.KeyOf(item), nullptr);
+    KeyPtr key;
+    EXPECT_EQ(machine.FindKey(item, key), 0u);
+    EXPECT_EQ(key, nullptr);
     ASSERT_EQ(save(StorePlace::User, *leafKey_), 0u);
-    EXPECT_NE(machine.KeyOf(item), nullptr);
+    EXPECT_EQ(machine.FindKey(item, key), 0u);
+    EXPECT_NE(key, nullptr);
 
     const std::string keys = folder_.At("machine/quorveledi/keys");
     EXPECT_EQ(fs::status(keys).permissions(), fs::perms{0700});
     EXPECT_EQ(fs::status(keys + "/k").permissions(), fs::perms{0600});
+}
+
+TEST_F(SystemStoreTest, AKeyThatCannotBeReadIsNotMissing) {
+    ASSERT_EQ(Add("MY", "leaf.crt", leafKey_.get()), 0u);
+    for (const char* subject : {"*", "Leaf"}) {
+        ASSERT_EQ(store_.Load("MY", "", subject, StoreType::User), 0);
+        const std::string path =
+            folder_.At("user/quorveledi/keys/" + std::string(store_.GetSha256Thumbprint()));
+        fs::rename(path, path + ".away");
+        fs::create_directory(path);  // as unreadable for root as for everybody
+        EXPECT_EQ(store_.Load("MY", "", subject, StoreType::User), 271);
+        EXPECT_STREQ(store_.LastErrorText(), "The private key could not be read (0x5).");
+        fs::remove(path);
+        fs::rename(path + ".away", path);
+    }
+}
+
+TEST_F(SystemStoreTest, NoKeyStaysWithoutItsCertificate) {
+    const std::string keys = folder_.At("user/quorveledi/keys"),
+                      store = folder_.At("user/quorveledi/stores/MY");
+    ASSERT_EQ(Add("CA", "ca.crt"), 0u);
+    std::ofstream(store) << "no folder";
+    EXPECT_NE(Add("MY", "leaf.crt", leafKey_.get()), 0u);
+    EXPECT_TRUE(fs::is_empty(keys));
+    fs::remove(store);
+    ASSERT_EQ(Add("MY", "leaf.crt", leafKey_.get()), 0u);
+    fs::remove_all(store);
+    std::ofstream(store) << "no folder";
+    EXPECT_NE(Add("MY", "leaf.crt", leafKey_.get()), 0u);
+    EXPECT_FALSE(fs::is_empty(keys));  // it was there before, and others may use it
 }
 
 TEST_F(SystemStoreTest, ARequestFindsAKeyOfTheMachine) {

@@ -1,7 +1,10 @@
 #include "runtime/io/File.h"
 
+#include <sched.h>
+#include <sys/mount.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -32,20 +35,99 @@ TEST(FileTest, APrivateFileIsSoBeforeItsFirstByte) {
     }
 }
 
-TEST(FileTest, AnOldKeyStaysUntilThereIsRoomForTheNewOne) {
+// --- A whole file in place of another ---
+
+struct Status : stat {
+    explicit Status(const std::string& path) : stat{} { EXPECT_EQ(::stat(path.c_str(), this), 0); }
+};
+
+TEST(WholeFileTest, TheOldContentStaysUntilThereIsRoomForTheNewOne) {
     const TempFolder folder;
-    const std::string path = folder.Put("key", "old key");
+    const std::string path = folder.Put("key", "old key"), link = folder.At("other name");
     const auto writeTooMuch = [&] {
         const rlimit tenBytes{10, 10};
         std::signal(SIGXFSZ, SIG_IGN);
         return setrlimit(RLIMIT_FSIZE, &tenBytes) == 0 &&
-               File().ReplacePrivate(path, "a longer key") == kFileWriteFailed;
+               WriteWholeFile(path, "a longer key") == kFileWriteFailed;
     };
     EXPECT_EXIT(_exit(writeTooMuch() ? 0 : 1), testing::ExitedWithCode(0), "");
     EXPECT_EQ(folder.Content("key"), "old key");
-    EXPECT_EQ(File().ReplacePrivate(path, "new"), 0);
-    EXPECT_EQ(folder.Content("key"), "new");
-    EXPECT_EQ(File().ReplacePrivate("/dev/full", "new"), kFileWriteFailed);
+    std::filesystem::create_hard_link(path, link);  // now it is written in place
+    EXPECT_EXIT(_exit(writeTooMuch() ? 0 : 1), testing::ExitedWithCode(0), "");
+    EXPECT_EQ(folder.Content("key"), "old key");
+    EXPECT_EQ(WriteWholeFile(path, "new"), 0);
+    EXPECT_EQ(folder.Content("other name"), "new");
+    EXPECT_EQ(WriteWholeFile("/dev/full", "new"), kFileWriteFailed);
+    EXPECT_EQ(WriteWholeFile(folder.At("none/key"), "new"), kFileCannotCreate);
+}
+
+TEST(WholeFileTest, TheNewFileTakesRightsOwnerAndLinksOfTheOldOne) {
+    const TempFolder folder;
+    const std::string path = folder.Put("file", "old");
+    const bool isRoot = geteuid() == 0;
+    ASSERT_EQ(chown(path.c_str(), isRoot ? 1 : -1, isRoot ? 2 : -1), 0);
+    ASSERT_EQ(chmod(path.c_str(), 0640), 0);
+    std::filesystem::create_symlink("file", folder.At("link"));
+    std::filesystem::create_symlink(folder.At("link"), folder.At("link to the link"));
+    const Status old(path);
+    EXPECT_EQ(WriteWholeFile(folder.At("link to the link"), "new"), 0);
+    EXPECT_EQ(folder.Content("file"), "new");
+    EXPECT_TRUE(std::filesystem::is_symlink(folder.At("link")));
+    const Status fresh(path);
+    EXPECT_NE(fresh.st_ino, old.st_ino);
+    EXPECT_EQ(fresh.st_mode, old.st_mode);
+    EXPECT_EQ(fresh.st_uid, old.st_uid);
+    EXPECT_EQ(fresh.st_gid, old.st_gid);
+    EXPECT_EQ(WriteWholeFile(path, "key", platform::FileAccess::Private), 0);
+    EXPECT_EQ(Status(path).st_mode & 0777, 0600u);
+
+    std::filesystem::create_symlink("later", folder.At("dangling"));
+    EXPECT_EQ(WriteWholeFile(folder.At("dangling"), "new", platform::FileAccess::Usual,
+                             platform::TakenName::Fail),
+              kFileWriteFailed);
+    EXPECT_EQ(platform::LastError(), platform::kAlreadyExists);
+    EXPECT_EQ(WriteWholeFile(folder.At("dangling"), "new"), 0);
+    EXPECT_EQ(folder.Content("later"), "new");
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.Path()), {}), 5);
+}
+
+TEST(WholeFileTest, AFolderThatTakesNoNewFileLeavesTheWayInPlace) {
+    const TempFolder folder;
+    const std::string path = folder.Put("file", "a longer old text");
+    ASSERT_EQ(chmod(folder.Path().c_str(), 0555), 0);
+    ASSERT_EQ(chmod(path.c_str(), 0666), 0);
+    const auto writeAsAnyone = [&] {
+        return (geteuid() != 0 || setuid(65534) == 0) && WriteWholeFile(path, "new") == 0;
+    };
+    EXPECT_EXIT(_exit(writeAsAnyone() ? 0 : 1), testing::ExitedWithCode(0), "");
+    ASSERT_EQ(chmod(folder.Path().c_str(), 0755), 0);
+    EXPECT_EQ(folder.Content("file"), "new");
+}
+
+// As containers have them.
+TEST(WholeFileTest, AFileThatIsAMountIsWrittenInPlace) {
+    const TempFolder folder;
+    const std::string path = folder.Put("file", "old"), source = folder.Put("source", "old");
+    const auto writeOverMount = [&] {
+        if (unshare(CLONE_NEWNS) != 0 ||
+            mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
+            mount(source.c_str(), path.c_str(), nullptr, MS_BIND, nullptr) != 0) {
+            return 2;
+        }
+        return WriteWholeFile(path, "new") == 0 ? 0 : 1;
+    };
+    const pid_t child = fork();
+    if (child == 0) {
+        _exit(writeOverMount());
+    }
+    int status = -1;
+    ASSERT_EQ(waitpid(child, &status, 0), child);
+    if (WEXITSTATUS(status) == 2) {
+        GTEST_SKIP() << "This user may not mount.";
+    }
+    EXPECT_EQ(status, 0);
+    EXPECT_EQ(folder.Content("source"), "new");
+    EXPECT_EQ(folder.Content("file"), "old");
 }
 
 TEST(FileTest, AnswersTheCodeOfEachFailure) {
@@ -114,7 +196,7 @@ TEST(FileTest, AppendingWritersLoseNoLine) {
     for (std::thread& writer : writers) {
         writer.join();
     }
-    EXPECT_EQ(GetFileSizeByName(path), 4 * 200 * 9);
+    EXPECT_EQ(std::filesystem::file_size(path), 4u * 200 * 9);
 }
 
 TEST(FileHelpersTest, JoinsPaths) {
@@ -182,8 +264,19 @@ TEST(FileHelpersTest, CreatesTreesAndAnswersQuestions) {
     EXPECT_EQ(full.View(), folder.At("a/b/"));
     EXPECT_EQ(RemoveDirectoryByName(folder.At("a")), static_cast<int>(platform::kFolderNotEmpty));
     EXPECT_FALSE(FileExistsByName(folder.At("a")));
-    EXPECT_TRUE(PathExists(folder.At("a")));
-    EXPECT_FALSE(PathExists(folder.At("b")));
+    PathKind kind;
+    EXPECT_EQ(QueryPath(folder.At("a"), kind), 0);
+    EXPECT_EQ(kind, PathKind::Folder);
+    EXPECT_EQ(QueryPath(folder.At("file"), kind), 0);
+    EXPECT_EQ(kind, PathKind::File);
+    for (const std::string& missing : {folder.At("b"), folder.At("b/c"), folder.At("file/c"),
+                                       folder.At(std::string(300, 'x'))}) {
+        EXPECT_EQ(QueryPath(missing, kind), 0) << missing;
+        EXPECT_EQ(kind, PathKind::Missing) << missing;
+    }
+    std::filesystem::create_symlink("circle", folder.At("circle"));
+    EXPECT_NE(QueryPath(folder.At("circle"), kind), 0);  // nobody can tell
+    EXPECT_TRUE(PathExists(folder.At("circle")));
 
     // A name in another code page: 0xE4 is a letter of 1252.
     EXPECT_EQ(TruncateFileByName(folder.At("\xE4"), 1252), 0);

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "as2/receiver/payload/PayloadNames.h"
+#include "platform/system.h"
 #include "runtime/io/FileHelpers.h"
-#include "runtime/io/PendingFile.h"
 #include "runtime/text/TextHelpers.h"
 
 namespace {
@@ -20,24 +20,41 @@ bool IsBase64(char c) {
 DuplicateMarker::DuplicateMarker(std::string_view folder, std::string_view name)
     : folder_(Trimmed(folder)), path_(payload_names::InFolder(folder_, name)) {}
 
-std::optional<std::string> DuplicateMarker::Find() const {
+int DuplicateMarker::Find(std::optional<std::string>& mic) const {
+    mic.reset();
+    PathKind kind;
+    if (QueryPath(path_, kind) != 0) {
+        return kFileCannotOpen;
+    }
+    if (kind != PathKind::File) {
+        return 0;
+    }
     // An id may be the name of a log in this folder. That is no marker, and its content must not
     // reach a receipt.
-    ByteString mic;
-    if (GetFileSizeByName(path_) > kLongestMic || ReadWholeFile(path_, mic) != 0 ||
-        !std::ranges::all_of(mic.View(), IsBase64)) {
-        return {};
+    std::int64_t size = 0;
+    ByteString text;
+    RETURN_IF_ERROR(GetFileSizeByName(path_, size));
+    RETURN_IF_ERROR(size <= kLongestMic ? ReadWholeFile(path_, text) : 0);
+    if (size <= kLongestMic && std::ranges::all_of(text.View(), IsBase64)) {
+        mic = text.View();
     }
-    return std::string(mic.View());
+    return 0;
 }
 
 int DuplicateMarker::Lock() {
     return lock_.Acquire(payload_names::InFolder(folder_, ".lock"));
 }
 
-int DuplicateMarker::Write(std::string_view mic) const {
-    PendingFile file;
-    RETURN_IF_ERROR(file.Create(folder_));
-    RETURN_IF_ERROR(file.Write(mic));
-    return file.PublishNew(path_);
+int DuplicateMarker::Prepare(std::string_view mic) {
+    RETURN_IF_ERROR(file_.Create(folder_));
+    return file_.Write(mic);
+}
+
+std::string DuplicateMarker::DescribeFailure() const {
+    return "Unable to write log file " + path_ + ": " + DescribeSystemError(platform::LastError());
+}
+
+bool DuplicateMarker::IsNameUseless() {
+    const std::uint32_t cause = platform::LastError();
+    return cause == platform::kInvalidName || cause == platform::kAlreadyExists;
 }
