@@ -317,7 +317,9 @@ static void OnTell(const Host* host, void** parameters, const int* lengths) {
     CHECK(lengths[1] == 9 && memcmp(parameters[1], "new\0store", 10) == 0);
     CHECK(parameters[2] == QUORVELEDI_INT(42) && parameters[3] == NULL);
     CHECK(*(int64_t*)parameters[4] == INT64_C(-5000000000));
-    CHECK(parameters[5] == NULL && lengths[0] == 0 && lengths[5] == 0);
+    /* Texts have their lengths too: bytes, or units of UTF-16. */
+    CHECK(lengths[0] == (host->wide ? 4 : 5));
+    CHECK(parameters[5] == NULL && lengths[5] == 0);
 }
 
 static int OnEvent(void* callbackParameter, int event, int count, void** parameters, int* lengths) {
