@@ -206,10 +206,14 @@ static void TestErrors(void* self) {
     /* Unknown and read-only properties leave the error alone, unknown methods succeed. */
     CHECK(set(self, 99, 0, "x", 0) == -1 && set(self, ID(BROKEN_DATA), 0, "x", 1) == -1);
     CHECK(lastErrorCode(self) == 5 && get(self, 99, 0, NULL, NULL) == NULL);
-    CHECK(lastErrorCode(self) == 0 && Call(self, 99, 0, NULL) == 0);
+    CHECK(lastErrorCode(self) == 0);
     CHECK_TEXT(lastError(self), "mine");
+    /* A success leaves no text of an older failure. */
+    CHECK(Call(self, 99, 0, NULL) == 0);
+    CHECK_TEXT(lastError(self), "");
 
     /* Only a missing text is filled in. */
+    CHECK(setLastError(self, 5, "mine") == 5);
     CHECK(Call(self, ID(DO_FAIL), 1, arguments) == 200 && lastErrorCode(self) == 200);
     CHECK_TEXT(lastError(self), "mine");
     CHECK(setLastError(self, 0, NULL) == 0 && Call(self, ID(DO_FAIL), 1, arguments) == 200);
