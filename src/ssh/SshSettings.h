@@ -21,6 +21,15 @@ struct SshSettings {
     static constexpr std::uint32_t kSmallestGroupBits = 1024;
     static constexpr std::uint32_t kLargestGroupBits = 8192;
 
+    // Whether keys that have served so much, since the last change, must be replaced. With some
+    // ciphers a nonce repeats after 2^32 packets, whatever the host wants.
+    bool AreKeysUsedUp(std::uint64_t bytes, std::uint64_t packets) const {
+        constexpr std::uint64_t kMostPackets = std::uint64_t{1} << 31;
+        return packets >= kMostPackets ||
+               (rekeyThresholdBytes > 0 &&
+                bytes >= static_cast<std::uint64_t>(rekeyThresholdBytes));
+    }
+
     // Those that Reset restores.
     SshAlgorithmLists lists;
     std::string clientVersion = kDefaultVersion;

@@ -330,7 +330,8 @@ const SettingTable& SshTransport::GetSettingTable() const {
             "IgnoreInvalidPackets", "0", "Drops messages for channels that do not exist"),
         FieldSetting<kSsh, &SshSettings::rekeyThresholdBytes>(
             "KeyRenegotiationThreshold", "1073741824",
-            "Bytes in both directions after which the keys change; 0 for never"),
+            "Bytes in both directions after which the keys change; 0 leaves that to the count of "
+            "packets"),
         FieldSetting<kSsh, &SshSettings::logLevel>(
             "LogLevel", "1",
             "What Log tells: 1 the status, 2 also algorithms and packets, 3 also their bytes"),

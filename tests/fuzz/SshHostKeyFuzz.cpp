@@ -11,7 +11,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
         const SshKeyAlgorithm& algorithm = *FindSshKeyAlgorithm(name);
         SshHostKey key;
         std::string remark;
-        if (key.Load(algorithm, blob, remark)) {
+        if (key.Load(algorithm, names, blob, remark)) {
             VerifySignature(algorithm, key.keyBlob, "data", signature, size % 2 == 1);
             if (SshHostKeyPolicy().Accepts(key, {}, "host")) {
                 std::abort();  // nobody is trusted unless the host says so

@@ -1,7 +1,10 @@
 // The parts of SSH and SFTP that need no server.
 #include <gtest/gtest.h>
 
+#include <set>
+
 #include "runtime/codec/Escapes.h"
+#include "ssh/SshSettings.h"
 #include "ssh/channels/SshParamCodec.h"
 #include "ssh/channels/VtEscapeFilter.h"
 #include "ssh/sftp/LineEndConverter.h"
@@ -40,21 +43,57 @@ TEST(SshPacketTest, TheFirstCompressedPacketNeedsAZlibHeader) {
     }
 }
 
+void SetKeys(std::string_view cipher, std::string_view mac, SshPacketWriter& writer,
+             SshPacketReader& reader) {
+    SshDirectionKeys keys;
+    keys.cipher = FindSshCipher(cipher);
+    keys.mac = keys.cipher->IsAead() ? nullptr : FindSshMac(mac);
+    const std::string key(64, 'k');
+    EXPECT_EQ(keys.iv.Assign(key.data(), keys.cipher->ivLength), 0);
+    EXPECT_EQ(keys.key.Assign(key.data(), keys.cipher->keyLength), 0);
+    EXPECT_EQ(keys.macKey.Assign(key.data(), 20), 0);
+    ASSERT_EQ(writer.SetKeys(keys, false) + reader.SetKeys(keys, false), 0);
+}
+
+// Else a stranger could read the bytes of a block, which he puts in the place of a length.
+TEST(SshPacketTest, InCbcModeEveryFailureComesAtTheSameByteAndSaysTheSame) {
+    const std::string payload(100, 'a'), filler(300'000, 'x');
+    std::set<std::string> failures;
+    for (int place = 0; place < 140; ++place) {
+        SshPacketWriter writer;
+        SshPacketReader reader;
+        SetKeys("aes128-cbc", "hmac-sha2-256", writer, reader);
+        ASSERT_EQ(writer.WritePacket(payload), 0);
+        std::string bytes(writer.Output());
+        bytes[static_cast<std::size_t>(place)] ^= 1;
+        bytes += filler;
+        std::string_view input = bytes, received;
+        while (reader.ReadPacket(input, received) == 0 && !input.empty()) {
+            EXPECT_EQ(received, "");
+        }
+        failures.insert(std::to_string(bytes.size() - input.size()) + " " +
+                        reader.LastFailure().text);
+    }
+    EXPECT_EQ(failures,
+              std::set<std::string>{"262180 SSH packet verification failed: HMAC mismatch"});
+}
+
+TEST(SshSettingsTest, NoSettingLetsANonceRepeat) {
+    SshSettings settings;
+    EXPECT_TRUE(settings.AreKeysUsedUp(1 << 30, 1));
+    settings.rekeyThresholdBytes = 0;
+    EXPECT_FALSE(settings.AreKeysUsedUp(std::uint64_t{1} << 40, 1 << 30));
+    EXPECT_TRUE(settings.AreKeysUsedUp(0, std::uint64_t{1} << 31));
+}
+
 TEST(SshPacketTest, EncryptedPacketsMayArriveByteByByte) {
     const std::string payloads[] = {"\x32", std::string(31, 'a'), std::string(3000, 'b')};
     for (const std::string_view name : SplitList(kDefaultSshCiphers)) {
         for (const char* mac : {"hmac-sha1-96", "hmac-sha2-256-etm@openssh.com"}) {
             SCOPED_TRACE(testing::Message() << name << " " << mac);
-            SshDirectionKeys keys;
-            keys.cipher = FindSshCipher(name);
-            keys.mac = keys.cipher->IsAead() ? nullptr : FindSshMac(mac);
-            const std::string key(64, 'k');
-            ASSERT_EQ(keys.iv.Assign(key.data(), keys.cipher->ivLength), 0);
-            ASSERT_EQ(keys.key.Assign(key.data(), keys.cipher->keyLength), 0);
-            ASSERT_EQ(keys.macKey.Assign(key.data(), 20), 0);
             SshPacketWriter writer;
             SshPacketReader reader;
-            ASSERT_EQ(writer.SetKeys(keys, false) + reader.SetKeys(keys, false), 0);
+            SetKeys(name, mac, writer, reader);
             writer.StartDeflating();
             reader.StartInflating();
             std::string expected, received;

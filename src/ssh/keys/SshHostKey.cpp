@@ -23,22 +23,23 @@ std::string TimeText(std::uint64_t seconds) {
     return text.Data();
 }
 
-bool IsSignedBy(std::string_view authority, std::string_view body, std::string_view signature) {
+bool IsSignedBy(std::string_view authority, std::string_view algorithms, std::string_view body,
+                std::string_view signature) {
     const SshKeyAlgorithm* algorithm = FindSshKeyAlgorithm(SshReader(signature).Text());
     return algorithm != nullptr && algorithm->kind == KeyMaterial::Kind::Rsa &&
-           algorithm->form == SshKeyAlgorithm::Form::Plain &&
+           algorithm->form == SshKeyAlgorithm::Form::Plain && ListSignsAs(algorithms, *algorithm) &&
            VerifySignature(*algorithm, authority, body, signature) == nullptr;
 }
 
 }  // namespace
 
-bool SshHostKey::Load(const SshKeyAlgorithm& negotiated, std::string_view received,
-                      std::string& remark) {
+bool SshHostKey::Load(const SshKeyAlgorithm& negotiated, std::string_view algorithms,
+                      std::string_view received, std::string& remark) {
     *this = {};
     algorithm = negotiated.name;
     keyBlob = blob = received;
     if (negotiated.form == SshKeyAlgorithm::Form::Certificate) {
-        remark = ParseHostCertificate();
+        remark = ParseHostCertificate(algorithms);
     }
     return negotiated.form != SshKeyAlgorithm::Form::X509 || ParseX509();
 }
@@ -56,7 +57,7 @@ bool SshHostKey::ParseX509() {
     return true;
 }
 
-std::string SshHostKey::ParseHostCertificate() {
+std::string SshHostKey::ParseHostCertificate(std::string_view algorithms) {
     SshReader reader(blob);
     const std::string_view format = reader.Text();
     reader.Text();  // the nonce
@@ -85,7 +86,7 @@ std::string SshHostKey::ParseHostCertificate() {
         return JoinPieces({"The server host key is expired.(valid after: ", TimeText(validAfter),
                            "  valid before: ", TimeText(validBefore), ")."});
     }
-    if (!IsSignedBy(authority, body, signature)) {
+    if (!IsSignedBy(authority, algorithms, body, signature)) {
         return "Failed to verify signed host key.";
     }
     keyBlob = SshWriter().Text("ssh-rsa").Text(exponent).Text(modulus).View();

@@ -20,11 +20,12 @@ struct SshHostKey {
     std::vector<std::string> principals;
 
     // False for an X.509 certificate that cannot be read. `remark` gets what is wrong with an
-    // OpenSSH certificate.
-    bool Load(const SshKeyAlgorithm& negotiated, std::string_view received, std::string& remark);
+    // OpenSSH certificate, whose CA must sign as one of the algorithms does.
+    bool Load(const SshKeyAlgorithm& negotiated, std::string_view algorithms,
+              std::string_view received, std::string& remark);
 
 private:
-    std::string ParseHostCertificate();
+    std::string ParseHostCertificate(std::string_view algorithms);
     bool ParseX509();
 };
 

@@ -130,20 +130,34 @@ const SshKeyAlgorithm* FindSshCertificateForm(const SshKeyAlgorithm& plain) {
     return nullptr;
 }
 
+bool ListSignsAs(std::string_view hostKeyList, const SshKeyAlgorithm& plain) {
+    return std::ranges::any_of(SplitList(hostKeyList), [&](std::string_view name) {
+        const SshKeyAlgorithm* row = FindSshKeyAlgorithm(name);
+        return row != nullptr && row->signatureName == plain.signatureName;
+    });
+}
+
 std::string WithCertificateNames(std::string_view hostKeyList, bool wanted) {
-    std::string list;
-    const auto add = [&](std::string_view name) { list.append(list.empty() ? "" : ",") += name; };
-    for (const SshKeyAlgorithm& row : kKeyAlgorithms) {
-        if (wanted && row.form == Form::Certificate) {
-            add(row.name);
+    std::string plain, list;
+    const auto add = [](std::string& names, std::string_view name) {
+        names.append(names.empty() || name.empty() ? "" : ",") += name;
+    };
+    const auto addCertificates = [&](std::string_view like) {
+        for (const SshKeyAlgorithm& row : kKeyAlgorithms) {
+            if (wanted && row.form == Form::Certificate && ListSignsAs(like, row)) {
+                add(list, row.name);
+            }
         }
-    }
+    };
     for (const std::string_view name : SplitList(hostKeyList)) {
         const SshKeyAlgorithm* row = FindSshKeyAlgorithm(name);
         if (row != nullptr && row->form != Form::Certificate) {
-            add(name);
+            add(plain, name);
         }
     }
+    addCertificates(plain);
+    addCertificates(list.empty() ? "rsa-sha2-512,rsa-sha2-256" : "");
+    add(list, plain);
     return list;
 }
 

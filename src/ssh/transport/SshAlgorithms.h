@@ -88,7 +88,11 @@ const SshKeyAlgorithm* FindSshKeyAlgorithm(std::string_view name);
 // The row that presents an OpenSSH certificate and signs like this one, or null.
 const SshKeyAlgorithm* FindSshCertificateForm(const SshKeyAlgorithm& plain);
 
-// The list without the names of OpenSSH certificates or, if they are wanted, with them in front.
+// Whether a name in the list, also one of a certificate, makes such signatures.
+bool ListSignsAs(std::string_view hostKeyList, const SshKeyAlgorithm& plain);
+
+// The list without the names of OpenSSH certificates or, if they are wanted, with those in front
+// that sign as the other names do; if none does, with those of SHA-2.
 std::string WithCertificateNames(std::string_view hostKeyList, bool wanted);
 // The list with the names in front that this key can serve.
 std::string WithNamesOfKeyFirst(std::string_view hostKeyList, const KeyMaterial& key);

@@ -8,7 +8,6 @@ namespace {
 
 constexpr Failure kNotDecrypted{1015, "Packet Decryption failed: 0x0"};
 constexpr Failure kMacNotComputed{1015, "Could not calculate HMAC on received packet"};
-constexpr Failure kMacMismatch{1015, "SSH packet verification failed: HMAC mismatch"};
 constexpr int kChaChaKeySize = 32;
 
 }  // namespace

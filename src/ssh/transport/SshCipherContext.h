@@ -25,6 +25,7 @@ struct SshDirectionKeys {
 class SshCipherContext {
 public:
     enum class Direction : std::uint8_t { Encrypt, Decrypt };
+    static constexpr Failure kMacMismatch{1015, "SSH packet verification failed: HMAC mismatch"};
 
     // 1006 when the cipher refuses key or IV.
     [[nodiscard]] int Setup(const SshDirectionKeys& keys, Direction direction);
@@ -37,6 +38,12 @@ public:
     std::size_t TrailerSize() const;
     // Whether the length field stands outside the blocks.
     bool KeepsLengthApart() const { return IsAead() || (mac_ != nullptr && mac_->encryptThenMac); }
+
+    // Whether a stranger who changes a block chooses the length that the next one decrypts to, and
+    // so learns bytes of the text from what is made of it.
+    bool HasExposedLength() const {
+        return IsActive() && algorithm_->kind == Kind::Cbc && !KeepsLengthApart();
+    }
 
     // Appends the packet as it travels.
     [[nodiscard]] int Encrypt(std::uint32_t sequence, std::string_view packet, ByteString& output);

@@ -236,7 +236,7 @@ int SshKeyExchange::CheckHostKey(std::string_view blob) {
         return 0;
     }
     std::string remark;
-    if (!hostKey_.Load(*hostKeyAlgorithm_, blob, remark)) {
+    if (!hostKey_.Load(*hostKeyAlgorithm_, settings_.lists.hostKey, blob, remark)) {
         return session_.Fail(kHostKeyNotVerified, {"Cannot initlize certificate manager."});
     }
     if (!remark.empty()) {

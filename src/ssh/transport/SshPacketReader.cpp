@@ -65,32 +65,54 @@ int SshPacketReader::ReadHead(std::string_view head) {
     }
     const std::size_t length = LoadBig<std::uint32_t>(packet_.Data());
     if (length < 2 || length > limit_ || length + 4 < head.size()) {
-        return failure_.Set(kBadLength);
+        return Refuse(kBadLength, head.size());
     }
     bodySize_ = length + 4 - head.size() + context_.TrailerSize();
     partial_.clear();
     return 0;
 }
 
+// With an exposed length every refusal comes after the same number of bytes, and says the same.
+int SshPacketReader::Refuse(const Failure& failure, std::size_t bytesTaken) {
+    if (!context_.HasExposedLength()) {
+        return failure_.Set(failure);
+    }
+    const std::size_t most = limit_ + 4 + context_.TrailerSize();
+    bytesToDiscard_ = most - std::min(most, bytesTaken);
+    return 0;
+}
+
+int SshPacketReader::Discard(std::string_view& input) {
+    const std::size_t count = std::min(*bytesToDiscard_, input.size());
+    input.remove_prefix(count);
+    *bytesToDiscard_ -= count;
+    return *bytesToDiscard_ == 0 ? failure_.Set(SshCipherContext::kMacMismatch) : 0;
+}
+
 int SshPacketReader::ReadPacket(std::string_view& input, std::string_view& payload) {
     payload = {};
     std::string_view bytes;
-    if (!bodySize_) {
+    if (!bytesToDiscard_ && !bodySize_) {
         if (!Take(input, context_.HeadSize(), bytes)) {
             return 0;
         }
         RETURN_IF_ERROR(ReadHead(bytes));
     }
+    if (bytesToDiscard_) {
+        return Discard(input);
+    }
     if (!Take(input, *bodySize_, bytes)) {
         return 0;
     }
     if (const Failure* failure = context_.Decrypt(sequence_++, bytes, packet_)) {
-        return failure_.Set(*failure);
+        RETURN_IF_ERROR(Refuse(*failure, context_.HeadSize() + bytes.size()));
+        return Discard(input);
     }
     partial_.clear();
     bodySize_.reset();
     const std::string_view packet = packet_.View();
     bytesRead_ += packet.size();
+    ++packetsRead_;
     const std::size_t padding = packet_.Bytes()[4];
     if (padding + 5 >= packet.size()) {
         return failure_.Set(kBadLength);
@@ -118,7 +140,7 @@ int SshPacketReader::Inflate(std::string_view& payload) {
 
 int SshPacketReader::SetKeys(const SshDirectionKeys& keys, bool restartSequence) {
     inflates_ = false;
-    bytesRead_ = 0;
+    bytesRead_ = packetsRead_ = 0;
     if (restartSequence) {
         sequence_ = 0;
     }

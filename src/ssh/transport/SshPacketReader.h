@@ -32,12 +32,15 @@ public:
     bool IsInflating() const { return inflates_; }
     // Since the last SetKeys.
     std::uint64_t BytesRead() const { return bytesRead_; }
+    std::uint64_t PacketsRead() const { return packetsRead_; }
 
 private:
     static constexpr std::size_t kAlwaysAllowed = 256 * 1024;
 
     bool Take(std::string_view& input, std::size_t count, std::string_view& bytes);
     int ReadHead(std::string_view head);
+    int Refuse(const Failure& failure, std::size_t bytesTaken);
+    int Discard(std::string_view& input);
     int Inflate(std::string_view& payload);
 
     SshCipherContext context_;
@@ -45,10 +48,12 @@ private:
     SshFailure failure_;
     std::string partial_;
     ByteString packet_;
-    std::optional<std::size_t> bodySize_;  // known once the head is read
+    std::optional<std::size_t> bodySize_;        // known once the head is read
+    std::optional<std::size_t> bytesToDiscard_;  // before the failure may be told
     std::size_t limit_ = kAlwaysAllowed;
     std::size_t greetingSize_ = 0;
     std::uint64_t bytesRead_ = 0;
+    std::uint64_t packetsRead_ = 0;
     std::uint32_t sequence_ = 0;
     bool inflates_ = false;
     bool awaitsZlibHeader_ = false;

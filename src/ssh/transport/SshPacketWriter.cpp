@@ -25,6 +25,7 @@ int SshPacketWriter::WritePacket(std::string_view head, std::string_view tail) {
         return failure_.Set(1014, "Could not encrypt outgoing packet: 0x0");
     }
     bytesWritten_ += packet_.View().size();
+    ++packetsWritten_;
     if (TypeOf(head) != ssh_message::kChannelData) {
         explicit_bzero(packet_.Data(), packet_.View().size());  // it may have held a password
     }
@@ -62,7 +63,7 @@ int SshPacketWriter::Pad() {
 
 int SshPacketWriter::SetKeys(const SshDirectionKeys& keys, bool restartSequence) {
     deflates_ = false;
-    bytesWritten_ = 0;
+    bytesWritten_ = packetsWritten_ = 0;
     if (restartSequence) {
         sequence_ = 0;
     }

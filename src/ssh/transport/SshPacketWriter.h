@@ -25,6 +25,7 @@ public:
     const SshFailure& LastFailure() const { return failure_; }
     // Since the last SetKeys.
     std::uint64_t BytesWritten() const { return bytesWritten_; }
+    std::uint64_t PacketsWritten() const { return packetsWritten_; }
 
 private:
     int Deflate();
@@ -38,6 +39,7 @@ private:
     char random_[1024];
     std::size_t randomLeft_ = 0;
     std::uint64_t bytesWritten_ = 0;
+    std::uint64_t packetsWritten_ = 0;
     std::uint32_t sequence_ = 0;
     bool deflates_ = false;
 };

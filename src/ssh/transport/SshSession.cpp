@@ -156,9 +156,9 @@ int SshSession::StartKeyExchange() {
 
 // Servers refuse a new exchange before the logon.
 int SshSession::CheckThreshold() {
-    const auto bytes = static_cast<std::int64_t>(reader_.BytesRead() + writer_.BytesWritten());
-    const std::int64_t threshold = settings_.rekeyThresholdBytes;
-    if (threshold <= 0 || bytes < threshold || !IsKeyExchangeDone() || !isAuthenticated_) {
+    const std::uint64_t bytes = reader_.BytesRead() + writer_.BytesWritten();
+    const std::uint64_t packets = std::max(reader_.PacketsRead(), writer_.PacketsWritten());
+    if (!settings_.AreKeysUsedUp(bytes, packets) || !IsKeyExchangeDone() || !isAuthenticated_) {
         return 0;
     }
     Status({"Key renegotiation threshold passed. Beginning key renegotiation."});

@@ -118,6 +118,21 @@ TEST(SshTrustTest, ByACertificateForThisHost) {
     }
 }
 
+TEST(SshTrustTest, ACertificateIsSignedAsTheListSays) {
+    for (const std::string hash : {"ssh-rsa", "rsa-sha2-512"}) {
+        peers::Server server;
+        ASSERT_TRUE(StartOpenSsh(
+            server, {.hostKeys = {"rsa"},
+                     .configuration = "HostCertificate @FOLDER@/cert.pub",
+                     .files = {{"cert.pub", SignSshKey("host_rsa_key", {"-h", "-t", hash})}}}));
+        SftpHost host(server, {kTrustNobody, "SSHPublicKeyAlgorithms=rsa-sha2-512",
+                               "SSHAcceptServerCAKey=" + SshKeys().Content("ca.pub")});
+        EXPECT_EQ(host.Config("SSHPublicKeyAlgorithms"),
+                  "rsa-sha2-512-cert-v01@openssh.com,rsa-sha2-512");
+        EXPECT_EQ(host.Logon(), hash == "ssh-rsa" ? 1030 : 0) << host.LastError();
+    }
+}
+
 // Passes all bytes on, but changes the block that has the server's NEWKEYS and the first encrypted
 // packet behind it. False ends the connection there.
 using Change = std::function<bool(std::string& block, std::size_t newKeys)>;
@@ -148,6 +163,8 @@ void Relay(int client, int port, const Change& change) {
 
 TEST(SshRelayTest, NobodyOnThePathChangesAnything) {
     const std::string kIgnore("\0\0\0\x0C\x0A\x02\0\0\0\0\0\0\0\0\0\0", 16);
+    // In CBC mode a failure shows only behind the longest packet that could have come.
+    const std::string kFiller(300'000, 'x');
     constexpr std::size_t kInPacket = kNewKeysSize + 25;
     const struct {
         Change change;
@@ -156,10 +173,13 @@ TEST(SshRelayTest, NobodyOnThePathChangesAnything) {
         {[&](auto& block, auto newKeys) { return block.insert(newKeys, kIgnore), true; }, "1119"},
         // It may pass for a length.
         {[&](auto& block, auto newKeys) {
-             return block.insert(newKeys + kNewKeysSize, kIgnore), true;
+             return block.insert(newKeys + kNewKeysSize, kIgnore) += kFiller, true;
          },
          "1015 1118"},
-        {[](auto& block, auto newKeys) { return block[newKeys + kInPacket] ^= 1, true; }, "1015"},
+        {[&](auto& block, auto newKeys) {
+             return block[newKeys + kInPacket] ^= 1, block += kFiller, true;
+         },
+         "1015"},
         {[](auto& block, auto newKeys) { return block.resize(newKeys + kInPacket), false; },
          "1001"},
     };
@@ -180,6 +200,7 @@ TEST(SshRelayTest, NobodyOnThePathChangesAnything) {
             const int code = host.Logon();
             EXPECT_NE(c.codes.find(std::to_string(code)), std::string::npos)
                 << cipher << ", " << mac << ": " << code << " " << host.LastError();
+            EXPECT_TRUE(code != 1118 || !std::string_view(cipher).ends_with("cbc"));
             EXPECT_FALSE(host.Told("Attempting password"));
         }
     }
