@@ -16,8 +16,9 @@ const SettingTable& KerberosClient::GetSettingTable() const {
         FlagSetting<kState, &State::logPackets>("LogKerberosPackets", "0",
                                                 "Adds a hex dump to the log line of each message"),
         FunctionSetting<&Self::ConfigEncryptionTypes>(
-            "EncryptionTypes", "des-cbc-md5,rc4-hmac,aes128-cts-hmac-sha1-96",
-            "What is offered, in this order; aes256-cts-hmac-sha1-96 is known too"),
+            "EncryptionTypes", "rc4-hmac,aes128-cts-hmac-sha1-96",
+            "What is offered and taken, in this order; aes256-cts-hmac-sha1-96 and des-cbc-md5 are "
+            "known too"),
         FlagSetting<kState, &State::usePlatform>("UsePlatformKerberosAPI", "0",
                                                  "Leaves the work to the system's library"),
         FunctionSetting<&Self::ConfigOfSocket>("LocalHost", Varies("the machine's name"),

@@ -143,7 +143,8 @@ int KerberosExchange::ProcessKrbError(std::string_view reply, bool cameOverUdp) 
         }
     }
     if (profile_.currentEncType == EncType::kNone) {
-        profile_.currentEncType = EncType::kRc4Hmac;
+        const bool takesRc4 = profile_.encTypes.empty() || profile_.Allows(EncType::kRc4Hmac);
+        profile_.currentEncType = takesRc4 ? EncType::kRc4Hmac : profile_.encTypes.front();
     }
     preauthenticated_ = true;
     return BuildAsRequest(true);

@@ -2,6 +2,7 @@
 // once more with pre-authentication, then TGS. It takes and gives messages, and knows no socket.
 #pragma once
 
+#include <algorithm>
 #include <string>
 #include <vector>
 
@@ -14,9 +15,10 @@ inline constexpr Failure kErrorResponse{1, "Error response"};
 
 // What lasts from one exchange to the next. An exchange may change the names and the current type.
 struct KerberosProfile {
-    static std::vector<int> DefaultEncTypes() {
-        return {EncType::kDesCbcMd5, EncType::kRc4Hmac, EncType::kAes128};
-    }
+    static std::vector<int> DefaultEncTypes() { return {EncType::kRc4Hmac, EncType::kAes128}; }
+    // Only such a type may be chosen by what anybody can write: an error, or the open part of a
+    // reply.
+    bool Allows(int type) const { return std::ranges::find(encTypes, type) != encTypes.end(); }
     // "user@REALM" or "REALM/user"; a bare name empties the realm.
     void SetUser(std::string_view text);
     KerberosPrincipal Client() const { return {user, realm}; }

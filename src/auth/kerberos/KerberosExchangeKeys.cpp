@@ -46,7 +46,7 @@ int KerberosExchange::ProcessEncTypeInfo(std::string_view der) {
     } else if (first.parameters) {
         keyParameters_ = *first.parameters;
     }
-    if (first.type != 0 && SelectKeytabEntry(first.type) != nullptr) {
+    if (profile_.Allows(first.type) && SelectKeytabEntry(first.type) != nullptr) {
         profile_.currentEncType = first.type;
     }
     return 0;
@@ -57,7 +57,8 @@ int KerberosExchange::ProcessEncTypeInfo2(std::string_view der) {
     std::vector<EncTypeInfo> entries;
     RETURN_IF_ERROR(ParseEncTypeInfoList(der, entries));
     for (const EncTypeInfo& entry : entries) {
-        if (HasKeytab() && SelectKeytabEntry(entry.type) == nullptr) {
+        if (!profile_.Allows(entry.type) ||
+            (HasKeytab() && SelectKeytabEntry(entry.type) == nullptr)) {
             continue;
         }
         profile_.currentEncType = entry.type;

@@ -18,6 +18,13 @@ std::string KrbErrorMessage(char code, const std::string& hints = "") {
                                            Element(0xAC, Element(4, hints))));
 }
 
+// It asks for a proof under a key of this type.
+std::string PreauthenticationError(const std::string& encType) {
+    const std::string types = Element(0x30, Element(0x30, Element(0xA0, Element(2, encType))));
+    const std::string hint = Element(0xA1, Element(2, "\x13")) + Element(0xA2, Element(4, types));
+    return KrbErrorMessage(25, Element(0x30, Element(0x30, hint)));
+}
+
 class Owner : public SocketBase {
 public:
     void OnLog(int /*level*/, const char* message, const char* type) override {
@@ -86,8 +93,8 @@ TEST_F(KerberosClientTest, LogsInWithBothSidesAtTheirDefaults) {
     for (const char* line :
          {"[Kerberos] Transport Protocol: UDP\n[Kerberos] Starting authentication\n",
           "\tSPN: HTTP/localhost\r\n\tUser: alice\n[Kerberos] KDC Options: 0\n",
-          "etype: des-cbc-md5,rc4-hmac,aes128-cts-hmac-sha1-96\n",
-          "Direction: 0, Description: KRB_AS_REQ\r\n", "Received KRB_ERROR\r\n",
+          "etype: rc4-hmac,aes128-cts-hmac-sha1-96\n", "Direction: 0, Description: KRB_AS_REQ\r\n",
+          "Received KRB_ERROR\r\n",
           "Error: KDC_ERR_PREAUTH_REQUIRED : Additional preauthentication required\n",
           "Current encryption type is AES128-CTS-HMAC-SHA1-96 (17).\n",
           "Current salt is \"EXAMPLE.TESTalice\".\n",
@@ -185,17 +192,32 @@ TEST_F(KerberosClientTest, TheKeytabOfAnotherPrincipalNamesTheService) {
 
 TEST_F(KerberosClientTest, MakesTheUsualSaltWhenTheKdcNamesNone) {
     StartKdc({.commands = {"addprinc +requires_preauth -pw pässword bob/admin"}});
-    const std::string aes128 = Element(0x30, Element(0x30, Element(0xA0, Element(2, "\x11"))));
-    const std::string hint = Element(0xA1, Element(2, "\x13")) + Element(0xA2, Element(4, aes128));
     bool first = true;
     const ScriptedPeer relay({.onDatagram = [&](const ScriptedPeer::Datagram& request) {
-        request.Answer(std::exchange(first, false)
-                           ? KrbErrorMessage(25, Element(0x30, Element(0x30, hint)))
-                           : request.Forward(kdc_.Port()));
+        request.Answer(std::exchange(first, false) ? PreauthenticationError("\x11")
+                                                   : request.Forward(kdc_.Port()));
     }});
     UsePort(relay.Port());
     client_.SetUser("bob/admin@EXAMPLE.TEST");
     EXPECT_EQ(LogIn(), "bob/admin@EXAMPLE.TEST");
+}
+
+// What is encrypted then could be tried out under every key.
+TEST_F(KerberosClientTest, AnErrorOfAStrangerChoosesOnlyWhatIsAllowed) {
+    std::string last;
+    const ScriptedPeer relay({.onDatagram = [&](const ScriptedPeer::Datagram& request) {
+        const bool isFirst = last.empty();
+        last = request.bytes;
+        request.Answer(isFirst ? PreauthenticationError("\3") : KrbErrorMessage(6));
+    }});
+    UsePort(relay.Port());
+    client_.SetUser(kAlice);
+    for (const auto& [allowed, used] : {std::pair{"*", "17"}, {"des-cbc-md5", "03"}}) {
+        last.clear();
+        Config(std::string("EncryptionTypes=") + allowed);
+        EXPECT_TRUE(LogIn().starts_with("952 "));
+        EXPECT_NE(last.find(Unhex("a003 0201" + std::string(used) + "a2")), std::string::npos);
+    }
 }
 
 TEST_F(KerberosClientTest, ReportsWhatTheKdcRefuses) {
@@ -340,7 +362,7 @@ TEST_F(KerberosClientTest, SendsItsOptionsAndTypesInTheLongFormOfSequences) {
     EXPECT_EQ(request.substr(3, 3), Unhex("30 8200"));
     EXPECT_NE(request.find(Unhex("a007 0305 00 d7fffff4")), std::string::npos);
     EXPECT_NE(request.find("19700101000000Z" + Unhex("a706 0204")), std::string::npos);
-    EXPECT_TRUE(request.ends_with(Unhex("a80b 3009 020103 020117 020111")));
+    EXPECT_TRUE(request.ends_with(Unhex("a808 3006 020117 020111")));
 }
 
 TEST_F(KerberosClientTest, AnySocketWrapsAndUnwrapsAfterASystemLogin) {
@@ -367,7 +389,7 @@ TEST_F(KerberosClientTest, KeepsItsSettings) {
     EXPECT_STREQ(client_.LastErrorText(), "Invalid encryption type:  aes128-cts-hmac-sha1-96");
     EXPECT_EQ(Config("EncryptionTypes"), "rc4-hmac");
     Config("EncryptionTypes=*");
-    EXPECT_EQ(Config("EncryptionTypes"), "des-cbc-md5,rc4-hmac,aes128-cts-hmac-sha1-96");
+    EXPECT_EQ(Config("EncryptionTypes"), "rc4-hmac,aes128-cts-hmac-sha1-96");
     Config("KDCOptions=0x80000000");
     EXPECT_EQ(Config("KDCOptions"), "-2147483648");
     Config("MaxPacketSize", -1);
