@@ -248,10 +248,7 @@ int EdiParser::ProcessDataSegment(EdiSegment& segment) {
     }
     ++envelope_.segments;
     RETURN_IF_ERROR(listener_.Segment(segment));
-    if (EnvelopeStandard().Id() == StandardId::Edifact) {
-        // Trailers count a package between the messages as one of them.
-        envelope_.transactions +=
-            !envelope_.transactionOpen && segment.Tag() == EdifactPackage::kHeader ? 1 : 0;
+    if (package_.Concerns(segment.Tag()) && EnvelopeStandard().Id() == StandardId::Edifact) {
         RETURN_IF_ERROR(PassPackage(segment));
     }
     RETURN_IF_ERROR(envelope_.transactionOpen ? 0 : ReportOutsideTransaction(segment));
@@ -286,6 +283,8 @@ int EdiParser::PassPackage(const EdiSegment& segment) {
             ReportMissingEnvelope(isTrailer ? EdifactPackage::kHeader : EdifactPackage::kTrailer,
                                   hook_.WantsFindings() ? &hook_ : nullptr, segment.Number(), tag));
     }
+    // Between the messages, trailers count a package as one of them.
+    envelope_.transactions += !envelope_.transactionOpen && tag == EdifactPackage::kHeader ? 1 : 0;
     package_.Pass(segment);
     if (package_.ObjectIsNext() && reading_ == Reading::Scanner) {
         reading_ = Reading::Object;
