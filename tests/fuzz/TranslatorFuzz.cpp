@@ -1,11 +1,13 @@
 // Documents of all standards go to XML or JSON and back, with handlers that call the translator.
-// What came back once is stable: a second round trip changes no byte. The form itself is then
-// damaged and read again.
+// Where no call failed or warned, every value is back in its place, as readers see it; and what
+// came back once is stable: a second round trip changes no byte. The form itself is then damaged
+// and read again.
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <random>
 
+#include "edi/ParserLog.h"
 #include "edi/translate/EdiTranslatorCore.h"
 #include "platform/text/text.h"
 #include "runtime/text/TextHelpers.h"
@@ -32,7 +34,7 @@ public:
     Translator(StandardId standard, int from, int to, unsigned seed)
         : EdiTranslatorCore(standard), random_(seed) {
         SetSink(this);
-        SetSuffix(0);
+        SetSuffix(standard == StandardId::Vda ? 3 : 0);  // without one, records would run together
         SetInputFormat(from);
         SetOutputFormat(to);
         const char* reply = nullptr;
@@ -40,11 +42,13 @@ public:
         (void)ConfigText("AllowShortISA=True", reply);
     }
     bool acts = false;
+    int warnings = 0;
 
     bool Run(std::string_view input) { return SetInputText(input) == 0 && Translate() == 0; }
 
 private:
-    int OnEvent(const EventType&, std::span<EventArgument>) override {
+    int OnEvent(const EventType& type, std::span<EventArgument>) override {
+        warnings += std::string_view(type.name) == "Warning" ? 1 : 0;
         if (acts && ++events_ < 100) {
             Act();
         }
@@ -74,6 +78,48 @@ private:
     std::minstd_rand random_;
     int events_ = 0;
 };
+
+// Every value that a reader sees, with its place. What a header says about delimiters is none.
+class ValueLog : public ParserLog {
+public:
+    using ParserLog::ParserLog;
+
+    int StartInterchange(EdiSegment& s) override { return Keep(s); }
+    int EndInterchange(EdiSegment& s) override { return Keep(s); }
+    int StartFunctionalGroup(EdiSegment& s) override { return Keep(s); }
+    int EndFunctionalGroup(EdiSegment& s) override { return Keep(s); }
+    int StartTransaction(EdiSegment& s) override { return Keep(s); }
+    int EndTransaction(EdiSegment& s) override { return Keep(s); }
+    int Segment(EdiSegment& s) override { return Keep(s); }
+
+    std::string values;
+
+private:
+    int Keep(const EdiSegment& segment) {
+        EdiSegment shown(segment);
+        const bool isIsa = segment.Tag() == "ISA";
+        const bool isHl7 = standard->Id() == StandardId::Hl7 &&
+                           standard->Classify(segment.Tag()) <= Envelope::TransactionHeader;
+        for (const int index : {isIsa ? 10 : 0, isIsa ? 15 : 1}) {
+            if ((isIsa || isHl7) && index < segment.ElementCount()) {
+                (void)shown.SetElementValue(index, "");
+            }
+        }
+        values += ShowSegment(shown) + "\n";
+        return 0;
+    }
+};
+
+void CheckValues(StandardId standard, std::string_view before, std::string_view after) {
+    ValueLog expected(standard);
+    ValueLog found(standard);
+    expected.parser.allowShortIsa = true;
+    found.parser.allowShortIsa = true;
+    if (expected.Parse(before) != 0 || found.Parse(after) != 0 || expected.values != found.values) {
+        std::fprintf(stderr, "\n%s\n%s\n", expected.values.c_str(), found.values.c_str());
+        std::abort();
+    }
+}
 
 // The forms cannot show every byte, and letters or digits as delimiters cut tags and counts.
 bool IsReasonable(std::string_view text, const EdiDelimiters& delimiters) {
@@ -139,6 +185,9 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     if (back.Run(there.GetOutputData().View()) &&
         IsReasonable(text, there.Standard().Delimiters())) {
         const std::string once(back.GetOutputData().View());
+        if (there.warnings + back.warnings == 0) {
+            CheckValues(standard, text, once);
+        }
         if (there.Run(once) && back.Run(there.GetOutputData().View()) &&
             back.GetOutputData().View() != once) {
             std::fprintf(stderr, "\n%s\n%s\n", once.c_str(), back.GetOutputData().Data());
