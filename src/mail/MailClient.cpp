@@ -14,6 +14,7 @@ namespace {
 constexpr int kDefaultTimeoutSeconds = 60;
 constexpr int kAsciiCodePage = 20127;
 constexpr std::size_t kLongestReplyLine = 1 << 20;
+constexpr char kBusyText[] = "Busy performing current action.";
 constexpr std::string_view kLoginCommands[] = {"PASS", "APOP", "LOGIN", "AUTH", "AUTHENTICATE"};
 
 }  // namespace
@@ -23,7 +24,7 @@ MailClient::MailClient(const MailProtocol& protocol) : protocol_(protocol) {
 }
 
 void MailClient::Init() {
-    InterruptAction();
+    InterruptOperation();
     CertStore certificate;
     const int copied = certificate.CopyFrom(Certificates());
     const std::string accepted = Tls().acceptedCertificate;
@@ -58,54 +59,53 @@ const SettingTable& MailClient::GetSettingTable() const {
 // --- Actions ---
 
 int MailClient::ReportBusy() {
-    return ReportFailure(protocol_.busyCode, "Busy performing current action.");
+    return ReportFailure(protocol_.busyCode, kBusyText);
 }
 
-int MailClient::RunAction(const std::function<int()>& work) {
-    if (busy_) {
+int MailClient::RunAction(const Work& work, const Work& take) {
+    if (IsBusy()) {
         return ReportBusy();
     }
-    busy_ = true;
-    abortCode_ = handlerResult_ = 0;
-    ReportFailure(0, "");
-    ClearInterruptRequest();
-    StartTimeoutClock();
-    if (IsSocketOpen()) {
-        DrainEvents();  // the server may have closed it meanwhile
-    }
-    int code = 0;
-    try {
-        code = work();
-    } catch (const std::bad_alloc&) {
-        code = kOutOfMemory.code;  // the instance must not stay busy
-    }
-    if (code == 0 && handlerResult_ != 0) {
-        code = ReportAbort();
-    }
-    KeepErrorText([this] { EndAction(); });
-    return code == kInterrupted.code && !protocol_.namesTimeouts ? ReportFailure(kInterrupted)
-                                                                 : code;
+    take_ = &take;
+    return RunOperation({protocol_.busyCode, kBusyText}, [&] {
+        const int code = work();
+        return code == kInterrupted.code && !protocol_.namesTimeouts ? ReportFailure(kInterrupted)
+                                                                     : code;
+    });
 }
 
-void MailClient::EndAction() {
+void MailClient::TakeOrder() {
+    const auto copy = [](auto& to, std::string_view from) {
+        if (to.Assign(from) != 0) {
+            throw std::bad_alloc();
+        }
+    };
+    order_.emplace();
+    copy(order_->account.user, account_.user.View());
+    copy(order_->account.password, account_.password.View());
+    copy(order_->account.authorizationIdentity, account_.authorizationIdentity.View());
+    copy(order_->localFile, localFile.View());
+    order_->mechanism = authMechanism;
+    if (const int code = (*take_)(); code != 0) {
+        Fail(code, LastErrorText());
+    }
+}
+
+// A user or a password that the host has wiped names no other account.
+bool MailClient::SuitsOrder() const {
+    const auto isOther = [](std::string_view wanted, std::string_view given) {
+        return !wanted.empty() && wanted != given;
+    };
+    return order_->suitsAnySession ||
+           (!isOther(order_->account.user.View(), session_.user) &&
+            !isOther(order_->account.password.View(), session_.password.View()) &&
+            GetSSLStartMode() == session_.startMode);
+}
+
+void MailClient::OnOperationEnding(int /*code*/) {
     AbandonLocalFile();
     CloseIfUnfinished();
-    ClearInterruptRequest();
-    abortCode_ = handlerResult_ = 0;
-    busy_ = false;
-}
-
-// The socket forgets a request whenever it starts to send or connect, so it is kept here too.
-void MailClient::InterruptAction() {
-    if (busy_) {
-        abortCode_ = kInterrupted.code;
-        Interrupt();
-    }
-}
-
-int MailClient::ReportAbort() {
-    return handlerResult_ != 0 ? ReportFailure(handlerResult_, EventErrorText())
-                               : ReportFailure(kInterrupted);
+    order_.reset();
 }
 
 void MailClient::Trace(int direction, std::string_view text) {
@@ -132,7 +132,7 @@ int MailClient::SetConnected(bool on) {
     if (on) {
         return ConnectAndLogIn();
     }
-    InterruptAction();
+    InterruptOperation();
     CloseConnection();
     return 0;
 }
@@ -153,14 +153,17 @@ int MailClient::ConnectAndGreet() {
                            std::ranges::count(protocol_.plainPorts, GetRemotePort()) > 0);
     SetSslActive(!upgrades && mode != SslStartMode::None);
     DiscardInput();
-    RETURN_IF_ERROR(CheckAbort());
+    session_.user = Account().user.View();
+    session_.startMode = mode;
+    RETURN_IF_ERROR(session_.password.Replace(Account().password.View()));
+    RETURN_IF_ERROR(CheckOperation());
     RETURN_IF_ERROR(ConnectAndWait());
     RETURN_IF_ERROR(ReadGreeting());
     if (!upgrades) {
         return 0;
     }
     RETURN_IF_ERROR(RequestTls());
-    RETURN_IF_ERROR(CheckAbort());
+    RETURN_IF_ERROR(CheckOperation());
     if (!IsConnected()) {
         return ReportFailure(kInterrupted);
     }
@@ -219,13 +222,13 @@ int MailClient::SendLine(const CommandLine& line) {
 }
 
 int MailClient::SendUncheckedLine(const CommandLine& line) {
-    RETURN_IF_ERROR(CheckAbort());
+    RETURN_IF_ERROR(CheckOperation());
     Trace(mail_events::kSent, line.Trace());
     return SendData(line.Bytes(), line.MaskedBytes());
 }
 
 int MailClient::SendData(std::string_view bytes, MaskedCopy masked) {
-    RETURN_IF_ERROR(CheckAbort());
+    RETURN_IF_ERROR(CheckOperation());
     BeginExchange();
     return SendBytes(bytes, false, false, masked);
 }
@@ -254,14 +257,14 @@ bool MailClient::TakeArrived() {
 }
 
 int MailClient::Receive() {
-    RETURN_IF_ERROR(CheckAbort());
+    RETURN_IF_ERROR(CheckOperation());
     if (TakeArrived()) {
         return 0;
     }
     SetAcceptData(true);
     NoteTransfer();
     RETURN_IF_ERROR(WaitUntil([this] { return !arrived_.empty() || !IsSocketOpen(); }));
-    RETURN_IF_ERROR(CheckAbort());
+    RETURN_IF_ERROR(CheckOperation());
     return TakeArrived() ? 0 : ReportFailure(kInterrupted);
 }
 

@@ -3,11 +3,12 @@
 //
 // Received bytes are pulled by the running action, so no event of a protocol is raised from inside
 // the socket's receive loop. A handler may interrupt, close, reset or destroy: all of these make
-// the next CheckAbort fail. An action that ends with an exchange unfinished closes the connection,
-// for whatever came next on it would be taken for something else.
+// the next CheckOperation fail. An action that ends with an exchange unfinished closes the
+// connection, for whatever came next on it would be taken for something else.
 #pragma once
 
 #include <functional>
+#include <optional>
 
 #include "mail/LineCutter.h"
 #include "mail/MailEvents.h"
@@ -37,12 +38,17 @@ public:
     // Closes, and gives the socket layer its defaults. The account and the certificate stay.
     void Init() override;
 
-    bool IsIdle() const { return !busy_; }
+    bool IsIdle() const { return !IsBusy(); }
     // True connects and logs in; false closes without a word to the server.
     [[nodiscard]] int SetConnected(bool on) override;
     [[nodiscard]] virtual int ConnectAndLogIn() = 0;
-    // Ends the running action with 301.
-    void InterruptAction();
+    // Neither changes while an action runs: it may be about to connect.
+    [[nodiscard]] int SetServer(const char* host) {
+        return IsBusy() ? ReportBusy() : SetRemoteHost(host);
+    }
+    [[nodiscard]] int SetServerPort(int port) {
+        return IsBusy() ? ReportBusy() : SetRemotePort(port);
+    }
 
     const ByteString& GetLastReply() { return Reply(); }
     const ByteString& GetUser() const { return account_.user; }
@@ -85,17 +91,17 @@ protected:
     explicit MailClient(const MailProtocol& protocol);
 
     // --- Actions. ---
-    // Refused while another one runs.
-    [[nodiscard]] int RunAction(const std::function<int()>& work);
+    // Refused while another one runs. `take` copies or composes all that the action works on, and
+    // may not wait for anything.
+    using Work = std::function<int()>;
+    [[nodiscard]] int RunAction(
+        const Work& work, const Work& take = [] { return 0; });
     int ReportBusy();
-    // For a state that outlasts a call.
-    void SetBusy(bool busy) { busy_ = busy; }
-    [[nodiscard]] int CheckAbort() { return abortCode_ == 0 && IsAlive() ? 0 : ReportAbort(); }
     // Raises an event, and tells whether the action may go on.
     template <class... Arguments>
     [[nodiscard]] int Notify(const EventType& type, Arguments&&... arguments) {
         NoteHandlerResult(RaiseEvent(type, arguments...));
-        return CheckAbort();
+        return CheckOperation();
     }
     void Trace(int direction, std::string_view text);
     // The protocol's error; the parts follow its text.
@@ -105,7 +111,13 @@ protected:
     // Runs what cleans up after a failure, and leaves the error text as it was.
     void KeepErrorText(const std::function<void()>& cleanUp);
 
+    void TakeOrder() override;
+    bool SuitsOrder() const override;
+    void OnOperationEnding(int code) override;
+
     // --- The connection. ---
+    // The running action only closes the session, whoever it belongs to.
+    void KeepSession() { order_->suitsAnySession = true; }
     // Connects, reads the greeting, and starts TLS as SSLStartMode says. A failure closes.
     [[nodiscard]] int OpenConnection();
     [[nodiscard]] virtual int ReadGreeting() = 0;
@@ -145,7 +157,8 @@ protected:
     int FireDisconnected(int code, const char* description) override;
 
     // --- Logging in. ---
-    const MailAccount& Account() const { return account_; }
+    const MailAccount& Account() const { return order_->account; }
+    AuthMechanism Mechanism() const { return order_->mechanism; }
     // As in "imap/" and the name of the server.
     std::string ServiceName(std::string_view prefix) const;
     // Runs the exchange of `authMechanism`, which starts with the command and its name.
@@ -157,6 +170,7 @@ protected:
     int ReportFailedSasl(const SaslClient& sasl);
 
     // --- The file of a download. Failures also raise Error. ---
+    bool HasLocalFile() const { return !order_->localFile.IsEmpty(); }
     [[nodiscard]] int OpenLocalFile(DownloadFile::Mode mode);
     // Replaces the file that this action has finished, whatever LocalFile has become since.
     [[nodiscard]] int ReopenLocalFile();
@@ -169,14 +183,26 @@ protected:
     void TraceUnknownCharset(std::string_view charset);
 
 private:
+    // What every action takes from the properties.
+    struct Order {
+        MailAccount account;
+        AuthMechanism mechanism = AuthMechanism::Login;
+        ByteString localFile;
+        bool suitsAnySession = false;
+    };
+    // As whom, and how, the present session was opened.
+    struct Session {
+        SecretString password;
+        std::string user;
+        SslStartMode startMode = SslStartMode::None;
+    };
+
     void ApplyDefaults();
-    int ReportAbort();
     void NoteHandlerResult(int code) {
-        if (code != 0 && protocol_.endsWhenHandlerFails) {
-            abortCode_ = handlerResult_ = code;
+        if (code != 0 && protocol_.endsWhenHandlerFails && IsBusy()) {
+            Fail(code, EventErrorText());
         }
     }
-    void EndAction();
     int ConnectAndGreet();
     void DiscardInput();
     int AnswerChallenge(SaslClient& sasl, std::string_view challenge);
@@ -187,10 +213,10 @@ private:
     const MailProtocol& protocol_;
     MailAccount account_;
 
-    bool busy_ = false;
+    const Work* take_ = nullptr;
+    std::optional<Order> order_;  // while an action runs
+    Session session_;
     bool unfinished_ = false;
-    int abortCode_ = 0;
-    int handlerResult_ = 0;
 
     // The peer's close leaves these, since its last reply may come with it.
     std::string arrived_;

@@ -18,7 +18,7 @@ int MailClient::ReportFileFailure(int code, const char* text) {
 }
 
 int MailClient::OpenLocalFile(DownloadFile::Mode mode) {
-    if (PathToUtf8(localFile.View(), GetCodePage(), filePath_) == 0 &&
+    if (PathToUtf8(order_->localFile.View(), GetCodePage(), filePath_) == 0 &&
         file_.Open(filePath_.View(), mode) == 0) {
         return 0;
     }

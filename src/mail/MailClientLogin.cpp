@@ -8,7 +8,7 @@ std::string MailClient::ServiceName(std::string_view prefix) const {
 
 int MailClient::Authenticate(std::string_view command, std::string service,
                              bool withFirstResponse) {
-    SaslClient sasl(*this, authMechanism, account_, std::move(service));
+    SaslClient sasl(*this, Mechanism(), Account(), std::move(service));
     SecretString first;
     RETURN_IF_ERROR(withFirstResponse && sasl.SpeaksFirst() ? sasl.Respond({}, first) : 0);
     const std::string start = std::string(command).append(" ").append(sasl.Name());

@@ -92,6 +92,13 @@ void AddressList::Remove(int index) {
     }
 }
 
+int AddressList::AddAnswer(std::string_view address) {
+    RemoveAnswers();
+    RETURN_IF_ERROR(Add(address, {}, {}, kRecipientTo));
+    addresses_.back().isAnswer = true;
+    return 0;
+}
+
 int AddressList::ParseOne(std::string_view text, int kind) {
     AddressPieces pieces;
     RETURN_IF_ERROR(pieces.Read(text, CodePage()));

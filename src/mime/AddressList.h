@@ -16,6 +16,7 @@ struct MailAddress {
     ByteString name;
     ByteString extra;  // the caller's own, such as the parameters of a command
     int kind = kRecipientTo;
+    bool isAnswer = false;  // of a server that was asked about an address; no message goes there
 };
 
 class AddressList {
@@ -36,6 +37,11 @@ public:
     [[nodiscard]] int Add(std::string_view address, std::string_view name, std::string_view extra,
                           int kind);
     void Remove(int index);
+    // Replaces the last answer.
+    [[nodiscard]] int AddAnswer(std::string_view address);
+    void RemoveAnswers() {
+        std::erase_if(addresses_, [](const MailAddress& entry) { return entry.isAnswer; });
+    }
     // Adds `Name <address>`, `"Name" <address>`, `address (Name)` or a bare address. A word without
     // "@" is a name without an address.
     [[nodiscard]] int ParseOne(std::string_view text, int kind);

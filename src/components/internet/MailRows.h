@@ -29,12 +29,11 @@ constexpr PropertyRow LocalFile(int id, const char* summary) {
     return Property<&MailClient::localFile, &MailClient::localFile>(id, "LocalFile", summary);
 }
 constexpr PropertyRow MailPort(int id, const char* summary) {
-    return Property<&TcpSocket::GetRemotePort, &TcpSocket::SetRemotePort>(id, "MailPort", summary);
+    return Property<&TcpSocket::GetRemotePort, &MailClient::SetServerPort>(id, "MailPort", summary);
 }
 constexpr PropertyRow MailServer(int id) {
-    PropertyRow row = RemoteHost(id);
-    row.name = "MailServer";
-    return row;
+    return Property<&TcpSocket::GetRemoteAddressText, &MailClient::SetServer>(
+        id, "MailServer", RemoteHost(id).summary);
 }
 constexpr PropertyRow MailTimeout(int id) {
     PropertyRow row = Timeout(id);
@@ -109,8 +108,8 @@ constexpr MethodRow Connect(int id) {
     return Method<&MailClient::ConnectAndLogIn>(id, "Connect", {}, "Connects and logs in");
 }
 constexpr MethodRow InterruptAction(int id) {
-    return Method<&MailClient::InterruptAction>(id, "Interrupt", {},
-                                                "From a handler: ends the running action with 301");
+    return Method<&MailClient::InterruptOperation>(
+        id, "Interrupt", {}, "From a handler: ends the running action with 301");
 }
 constexpr MethodRow LocalDate(int id, const char* name) {
     return Method<&MailClient::ConvertDateToLocal>(

@@ -83,23 +83,26 @@ int MultipartMailer::SetOtherHeaders(const char* text) {
 // --- Sending ---
 
 int MultipartMailer::SendMail() {
-    return RunWithBody(false, [this] { return Perform(SmtpAction::SendMail); });
+    return RunWithBody(false, [this] { return SendOnSession(); });
 }
 
 int MultipartMailer::Queue(const char* folder, const char*& path) {
     return RunWithBody(true, [&] { return WriteQueueFile(folder, path); });
 }
 
-int MultipartMailer::RunWithBody(bool queues, const std::function<int()>& send) {
-    return RunAction([&] {
+int MultipartMailer::RunWithBody(bool queues, const Work& send) {
+    return RunAction(send, [&] {
         built_ = true;
-        struct Scope {
-            MultipartMailer& mailer;
-            ~Scope() { mailer.CleanUp(); }
-        } const scope{*this};
         RETURN_IF_ERROR(BuildBody(queues));
-        return send();
+        return ComposeMessage();
     });
+}
+
+void MultipartMailer::OnOperationEnding(int code) {
+    SMTP::OnOperationEnding(code);
+    if (built_) {
+        CleanUp();
+    }
 }
 
 void MultipartMailer::CleanUp() {

@@ -58,7 +58,8 @@ protected:
     void ResetHeaders() override;
 
 private:
-    int RunWithBody(bool queues, const std::function<int()>& send);
+    int RunWithBody(bool queues, const Work& send);
+    void OnOperationEnding(int code) override;
     void CleanUp();
     int BuildMixed(MimeMessage& mixed, const MimeMessage& entity);
     int SetAttachmentPart(MimeMessage& mixed, int index, const MailAttachment& attachment) const;

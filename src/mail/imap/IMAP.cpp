@@ -24,33 +24,64 @@ IMAP::IMAP() : MailClient(kImap) {}
 
 // --- Actions ---
 
+void IMAP::TakeOrder() {
+    options_ = choices_;
+    asked_ = {std::string(mailbox.View()),        messageSet_,     std::string(sortCriteria.View()),
+              std::string(message_.flags.View()), appendDateTime_, ByteString()};
+    MailClient::TakeOrder();
+}
+
+void IMAP::OnOperationEnding(int code) {
+    if (std::exchange(fetch_.isArriving, false) && !fetch_.IsOfHeaders()) {
+        messageText = std::move(fetch_.text);  // what has come of it
+    }
+    MailClient::OnOperationEnding(code);
+    asked_ = {};
+    if (std::exchange(forgetsEncoding_, false)) {
+        ForgetEncoding();
+    }
+}
+
 int IMAP::RunCommand(ImapAction action) {
     const auto work = [=, this] { return Perform(action); };
-    const bool needsSession = action != ImapAction::Connect && action != ImapAction::Disconnect;
-    return needsSession ? RunConnected(work) : RunCommand(work);
+    if (action == ImapAction::Connect) {
+        return RunCommand(work);
+    }
+    if (action == ImapAction::Disconnect) {
+        return RunCommand(work, [this] {
+            KeepSession();
+            return 0;
+        });
+    }
+    return RunConnected(work,
+                        [=, this] { return action == ImapAction::Append ? ComposeAppend() : 0; });
 }
 
-int IMAP::RunConnected(const std::function<int()>& work) {
-    return RunCommand([&] {
-        RETURN_IF_ERROR(EnsureSession());
-        return work();
-    });
+int IMAP::RunConnected(const Work& work, const Work& take) {
+    return RunCommand(
+        [&] {
+            RETURN_IF_ERROR(EnsureSession());
+            return work();
+        },
+        take);
 }
 
-int IMAP::RunCommand(const std::function<int()>& work) {
+int IMAP::RunCommand(const Work& work, const Work& take) {
     if (idling_ != Idling::No && idling_ != Idling::InBackground) {
         return EndBlockingIdle();
     }
-    return RunAction([&] {
-        mailboxList_.clear();
-        infoList_.clear();
-        return work();
-    });
+    return RunAction(
+        [&] {
+            mailboxList_.clear();
+            infoList_.clear();
+            return work();
+        },
+        take);
 }
 
 int IMAP::InterruptCommand() {
     if (idling_ == Idling::No) {
-        InterruptAction();
+        InterruptOperation();
         return 0;
     }
     return idling_ == Idling::InBackground ? StopIdle() : EndBlockingIdle();
@@ -120,7 +151,7 @@ int IMAP::ReadUntilAnswer(Takes takes, bool endsAtContinuation) {
 
 int IMAP::ReadResponse(Takes takes) {
     for (Step step = Step::NeedsInput; step != Step::Response;) {
-        RETURN_IF_ERROR(CheckAbort());
+        RETURN_IF_ERROR(CheckOperation());
         step = reader_.Next(Unread());
         RETURN_IF_ERROR(TakeStep(step, takes));
     }

@@ -140,13 +140,13 @@ public:
     // --- Options. ---
     template <auto kField>
     auto GetOption() const {
-        return options_.*kField;
+        return choices_.*kField;
     }
     template <auto kField>
     void SetOption(std::remove_cvref_t<decltype(ImapOptions().*kField)> value) {
-        options_.*kField = value;
+        choices_.*kField = value;
     }
-    void SetAutoDecodeParts(bool on) { options_.decodesParts = options_.decodesText = on; }
+    void SetAutoDecodeParts(bool on) { choices_.decodesParts = choices_.decodesText = on; }
     void SetEndByte(std::int64_t position);
     [[nodiscard]] int SetUidMode(bool on);
     const char* GetMessageSet() const { return messageSet_.c_str(); }
@@ -231,12 +231,28 @@ private:
         bool isMissing = false;  // one of the messages
         std::optional<ImapBodyDecoder> decoder{};
         std::size_t headerLineStart = 0;
+        ByteString text{};  // becomes MessageText
         bool IsOfHeaders() const { return kind == Kind::Headers; }
     };
 
+    // What an action works on, besides the options, the account and the file.
+    struct Order {
+        std::string mailbox{};
+        std::string messageSet{};  // then, maybe, what a search has found, or the sorted set
+        std::string sortCriteria{};
+        std::string flags{};
+        std::string appendDateTime{};
+        ByteString message{};  // to append
+    };
+
     // --- IMAP.cpp: commands and responses. ---
-    int RunConnected(const std::function<int()>& work);
-    int RunCommand(const std::function<int()>& work);
+    void TakeOrder() override;
+    void OnOperationEnding(int code) override;
+    bool WaitsInBackground() const override { return idling_ == Idling::InBackground; }
+    int RunConnected(
+        const Work& work, const Work& take = [] { return 0; });
+    int RunCommand(
+        const Work& work, const Work& take = [] { return 0; });
     std::string NextTag();
     int SendTaggedCommand(std::string_view command, Takes takes = Takes::Nothing);
     int SendTagged(const CommandLine& line, Takes takes);
@@ -266,6 +282,7 @@ private:
     int Store(std::string_view sign, std::string_view flags);
     int Copy();
     int Move();
+    int ComposeAppend();
     int Append();
     int Search(std::string_view criteria);
     int ListFound(std::string_view set);
@@ -333,8 +350,11 @@ private:
     int ConfigInfoResponse(const ConfigSetting& request, ByteString& reply);
     int ConfigPartHeaders(const ConfigSetting& request, ByteString& reply);
 
-    ImapOptions options_;
+    ImapOptions choices_;
+    ImapOptions options_;  // those of the running action
+    Order asked_;
     std::string messageSet_;
+    bool forgetsEncoding_ = false;  // once the running action has ended
     std::string appendDateTime_;
 
     // Of the connection.

@@ -91,11 +91,11 @@ int IMAP::Perform(ImapAction action) {
         case ImapAction::FetchInfo:
             return FetchMessageInfo();
         case ImapAction::FetchHeaders:
-            return FetchHeaders(!localFile.IsEmpty() && options_.includesHeaders);
+            return FetchHeaders(HasLocalFile() && options_.includesHeaders);
         case ImapAction::ReplaceFlags:
-            return Store("", message_.flags.View());
+            return Store("", asked_.flags);
         case ImapAction::RemoveFlags:
-            return Store("-", message_.flags.View());
+            return Store("-", asked_.flags);
         case ImapAction::Move:
             return Move();
         case ImapAction::MarkDeleted:
@@ -118,7 +118,7 @@ int IMAP::QuoteMailboxName(std::string_view name, std::string& quoted) {
 
 int IMAP::SendMailboxCommand(std::string_view command, std::string_view argument, Takes takes) {
     std::string name;
-    RETURN_IF_ERROR(QuoteMailboxName(mailbox.View(), name));
+    RETURN_IF_ERROR(QuoteMailboxName(asked_.mailbox, name));
     return SendTagged(CommandLine(NextTag().append(command) + " " + name, argument), takes);
 }
 
@@ -160,30 +160,32 @@ int IMAP::DeleteMailboxAcl(const char* user) {
     return RunConnected([&] { return SendMailboxCommand("DELETEACL", argument); });
 }
 
+int IMAP::ComposeAppend() {
+    ByteString& message = asked_.message;
+    RETURN_IF_ERROR(message.AppendAll({BuildHeadersString().View(), "\r\n"}));
+    RETURN_IF_ERROR(AppendWithCrLf(message, messageText.View()));
+    return message.Append("\r\n");
+}
+
 int IMAP::Append() {
     RETURN_IF_ERROR(CheckSelected());
     std::string command;
-    RETURN_IF_ERROR(QuoteMailboxName(mailbox.View(), command));
+    RETURN_IF_ERROR(QuoteMailboxName(asked_.mailbox, command));
     command = NextTag() + "APPEND " + command;
-    command += message_.flags.IsEmpty() ? "" : " " + FormatFlagList(message_.flags.View());
-    if (!appendDateTime_.empty()) {
-        command += (appendDateTime_.starts_with('"') ? " " : " \"") + appendDateTime_;
-        command += appendDateTime_.ends_with('"') ? "" : "\"";
+    command += asked_.flags.empty() ? "" : " " + FormatFlagList(asked_.flags);
+    if (const std::string& date = asked_.appendDateTime; !date.empty()) {
+        command += (date.starts_with('"') ? " " : " \"") + date;
+        command += date.ends_with('"') ? "" : "\"";
     }
     RETURN_IF_ERROR(CheckLine(CommandLine(command)));
-    // A copy, since a handler may change the text after its length has been announced.
-    ByteString literal;
-    RETURN_IF_ERROR(literal.AppendAll({BuildHeadersString().View(), "\r\n"}));
-    RETURN_IF_ERROR(AppendWithCrLf(literal, messageText.View()));
-    RETURN_IF_ERROR(literal.Append("\r\n"));
-
+    const ByteString& message = asked_.message;
     Trace(mail_events::kSent, command);
-    RETURN_IF_ERROR(SendData(command + " {" + std::to_string(literal.Length() - 2) + "}\r\n"));
+    RETURN_IF_ERROR(SendData(command + " {" + std::to_string(message.Length() - 2) + "}\r\n"));
     RETURN_IF_ERROR(ReadUntilAnswer(Takes::Nothing, true));
     if (!IsContinuation()) {
         return ReportFailure(kImapRefused, reader_.Response());
     }
-    RETURN_IF_ERROR(SendData(literal.View()));
+    RETURN_IF_ERROR(SendData(message.View()));
     return AwaitCompletion(Takes::Nothing);
 }
 
@@ -196,24 +198,24 @@ int IMAP::PrepareMessageSet() {
 }
 
 int IMAP::CheckMessageSet() {
-    return messageSet_.empty() ? ReportFailure(kEmptyMessageSet) : 0;
+    return asked_.messageSet.empty() ? ReportFailure(kEmptyMessageSet) : 0;
 }
 
 int IMAP::SortMessageSet(bool holdsUids) {
-    if (sortCriteria.IsEmpty() || messageSet_.empty()) {
+    if (asked_.sortCriteria.empty() || asked_.messageSet.empty()) {
         return 0;
     }
     // A bare set means sequence numbers, in UID SORT too.
     const std::string uid = holdsUids ? "UID " : "";
-    return SendSearch(uid + "SORT (" + EscapeQuotes(sortCriteria.View()) + ") UTF-8 " + uid +
-                      EscapeQuotes(messageSet_));
+    return SendSearch(uid + "SORT (" + EscapeQuotes(asked_.sortCriteria) + ") UTF-8 " + uid +
+                      EscapeQuotes(asked_.messageSet));
 }
 
 // The result replaces the message set.
 int IMAP::SendSearch(const std::string& command) {
     found_.clear();
     RETURN_IF_ERROR(SendWithLiterals(NextTag() + command, Takes::Search));
-    messageSet_ = found_;
+    asked_.messageSet = found_;
     return 0;
 }
 
@@ -246,10 +248,11 @@ std::string IMAP::OnMessages(std::string_view command, std::string_view set) con
 }
 
 int IMAP::AddMessageFlags(const char* flags) {
-    return RunConnected([this, given = std::string(flags)] {
-        RETURN_IF_ERROR(message_.flags.Assign(given));
-        return Store("+", given);
-    });
+    return RunConnected([this] { return Store("+", asked_.flags); },
+                        [=, this] {
+                            asked_.flags = flags;
+                            return message_.flags.AssignStr(flags);
+                        });
 }
 
 // In a mailbox that is read only, or without the right to delete, servers answer OK to STORE and
@@ -268,19 +271,19 @@ int IMAP::Store(std::string_view sign, std::string_view flags) {
     const std::string item = std::string(sign) + "FLAGS " + list;
     RETURN_IF_ERROR(PrepareMessageSet());
     RETURN_IF_ERROR(CheckFlags(list));
-    return SendTaggedCommand(OnMessages("STORE", messageSet_) + item);
+    return SendTaggedCommand(OnMessages("STORE", asked_.messageSet) + item);
 }
 
 int IMAP::Copy() {
     std::string target;
-    RETURN_IF_ERROR(QuoteMailboxName(mailbox.View(), target));
-    return SendTaggedCommand(OnMessages("COPY", messageSet_) + target);
+    RETURN_IF_ERROR(QuoteMailboxName(asked_.mailbox, target));
+    return SendTaggedCommand(OnMessages("COPY", asked_.messageSet) + target);
 }
 
 int IMAP::Move() {
     RETURN_IF_ERROR(PrepareMessageSet());
     RETURN_IF_ERROR(CheckFlags(kDeletedList));
-    const std::string set = messageSet_;
+    const std::string set = asked_.messageSet;
     sawNewMessages_ = sawExpunge_ = false;
     RETURN_IF_ERROR(Copy());
     // What the server reports during COPY can make the set name messages that were not copied.
@@ -302,7 +305,12 @@ int IMAP::Move() {
 // --- Searching ---
 
 int IMAP::SearchMailbox(const char* criteria) {
-    return RunConnected([this, given = Argument(criteria)] { return Search(given); });
+    return RunConnected([this, given = Argument(criteria)] { return Search(given); },
+                        [this] {
+                            // Left over, the set would serve the next action, which may delete.
+                            messageSet_.clear();
+                            return 0;
+                        });
 }
 
 int IMAP::Search(std::string_view criteria) {
@@ -314,17 +322,15 @@ int IMAP::Search(std::string_view criteria) {
                                         platform::kUtf8CodePage, utf8));
         criteria = utf8.View();
     }
-    if (options_.sortsInOneStep && !sortCriteria.IsEmpty()) {
-        RETURN_IF_ERROR(SendSearch(uid + "SORT (" + EscapeQuotes(sortCriteria.View()) + ") UTF-8 " +
+    if (options_.sortsInOneStep && !asked_.sortCriteria.empty()) {
+        RETURN_IF_ERROR(SendSearch(uid + "SORT (" + EscapeQuotes(asked_.sortCriteria) + ") UTF-8 " +
                                    std::string(criteria)));
     } else {
         RETURN_IF_ERROR(SendSearch(uid + (utf8.IsEmpty() ? "SEARCH " : "SEARCH CHARSET UTF-8 ") +
                                    std::string(criteria)));
         RETURN_IF_ERROR(SortMessageSet(ReturnsUids()));
     }
-    RETURN_IF_ERROR(ListFound(std::string(messageSet_)));
-    messageSet_.clear();
-    return 0;
+    return ListFound(std::string(asked_.messageSet));
 }
 
 int IMAP::ListFound(std::string_view set) {
@@ -353,15 +359,16 @@ int IMAP::ListFound(std::string_view set) {
 int IMAP::FetchMessageInfo() {
     RETURN_IF_ERROR(RequestMessageInfo());
     // Servers answer OK for a message that somebody else has removed.
-    return CountNamed(messageSet_) <= infoList_.size() ? 0 : ReportFailure(kMessageGone);
+    return CountNamed(asked_.messageSet) <= infoList_.size() ? 0 : ReportFailure(kMessageGone);
 }
 
 int IMAP::RequestMessageInfo() {
     ClearMessageInfo();
     RETURN_IF_ERROR(PrepareMessageSet());
-    infoRequest_ = {messageSet_, options_.uidMode};
+    infoRequest_ = {asked_.messageSet, options_.uidMode};
     return SendTaggedCommand(
-        OnMessages("FETCH", messageSet_) + Argument(EscapeQuotes(BuildFetchItems())), Takes::Info);
+        OnMessages("FETCH", asked_.messageSet) + Argument(EscapeQuotes(BuildFetchItems())),
+        Takes::Info);
 }
 
 std::string IMAP::BuildFetchItems() const {

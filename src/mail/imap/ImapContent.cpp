@@ -97,7 +97,7 @@ int IMAP::FetchPart(const std::string& partId) {
 
 int IMAP::FetchMessagePartHeaders(const char* partId) {
     return RunConnected([this, id = std::string(partId)] {
-        return FetchPartHeaders(id, !localFile.IsEmpty() && options_.includesHeaders);
+        return FetchPartHeaders(id, HasLocalFile() && options_.includesHeaders);
     });
 }
 
@@ -122,7 +122,8 @@ int IMAP::FetchPartHeaders(const std::string& partId, bool toFile) {
 
 int IMAP::FetchContent(ContentFetch fetch, const std::string& request) {
     fetch_ = std::move(fetch);
-    RETURN_IF_ERROR(SendTaggedCommand(OnMessages("FETCH", messageSet_) + request, Takes::Content));
+    RETURN_IF_ERROR(
+        SendTaggedCommand(OnMessages("FETCH", asked_.messageSet) + request, Takes::Content));
     // Servers answer OK for a message that somebody else has removed.
     return fetch_.hasArrived && !fetch_.isMissing ? 0 : ReportFailure(kMessageGone);
 }
@@ -152,9 +153,7 @@ int IMAP::FormatByteRange(std::string& range) {
 
 int IMAP::CheckLocalFileOverwrite() {
     using Mode = DownloadFile::Mode;
-    return localFile.IsEmpty()
-               ? 0
-               : OpenLocalFile(options_.overwrite ? Mode::Replace : Mode::CreateNew);
+    return HasLocalFile() ? OpenLocalFile(options_.overwrite ? Mode::Replace : Mode::CreateNew) : 0;
 }
 
 // --- The responses ---
@@ -206,7 +205,7 @@ int IMAP::BeginContent() {
         fetch_.headerLineStart = 0;
         return fetch_.toFile ? Notify(mail_events::kStartTransfer, mail_events::kReceived) : 0;
     }
-    messageText.Clear();
+    fetch_.text.Clear();
     RETURN_IF_ERROR(fetch_.toFile && !IsLocalFileOpen() ? ReopenLocalFile() : 0);
     fetch_.decoder.emplace(
         DecodesTransfer() ? TransferEncodingCode(fetch_.encoding) : TransferEncoding::Binary,
@@ -243,7 +242,7 @@ int IMAP::StoreBodyChunk(std::string_view bytes, std::int64_t count, std::int64_
     if (const int code = fetch_.decoder->Decode(bytes, count == total); code != 0) {
         return ReportFailure(code, CodecErrorText(code));
     }
-    RETURN_IF_ERROR(fetch_.toFile ? WriteLocalFile(bytes) : messageText.Append(bytes));
+    RETURN_IF_ERROR(fetch_.toFile ? WriteLocalFile(bytes) : fetch_.text.Append(bytes));
     return NotifyTransfer(count, total, bytes);
 }
 
@@ -254,7 +253,8 @@ int IMAP::EndContent() {
     }
     const bool isInItsCharset = (DecodesTransfer() || !IsTransferEncoded(fetch_.encoding)) &&
                                 !(ConvertsJis() && IsJisCharset(fetch_.charset));
-    RETURN_IF_ERROR(isInItsCharset ? ConvertFromCharset(messageText, fetch_.charset) : 0);
+    RETURN_IF_ERROR(isInItsCharset ? ConvertFromCharset(fetch_.text, fetch_.charset) : 0);
+    messageText = std::move(fetch_.text);
     RETURN_IF_ERROR(FinishLocalFile());
     return Notify(mail_events::kEndTransfer, mail_events::kReceived);
 }

@@ -46,7 +46,7 @@ int IMAP::ReadGreeting() {
 }
 
 int IMAP::LogIn() {
-    switch (authMechanism) {
+    switch (Mechanism()) {
         case AuthMechanism::Login: {
             SecretString password;
             RETURN_IF_ERROR(QuotePassword(Account().password.View(), password));
@@ -63,7 +63,7 @@ int IMAP::LogIn() {
         case AuthMechanism::Gssapi:
         case AuthMechanism::Xoauth2:
             return Authenticate(NextTag() + "AUTHENTICATE", ServiceName("imap/"),
-                                authMechanism == AuthMechanism::Xoauth2);
+                                Mechanism() == AuthMechanism::Xoauth2);
         default:
             return 0;
     }
@@ -134,20 +134,22 @@ int IMAP::EndBlockingIdle() {
 // --- IDLE in the background ---
 
 int IMAP::StartIdle() {
-    if (!IsIdle()) {
+    if (IsBusy()) {
         return ReportBusy();
     }
     disconnectsAfterIdle_ = !IsConnected();
-    if (const int code = RunConnected([this] { return SendIdle(); }); code != 0) {
-        if (disconnectsAfterIdle_) {
-            CloseConnection();
-        }
-        return code;
+    const int code = RunConnected([this] {
+        RETURN_IF_ERROR(SendIdle());
+        idling_ = Idling::InBackground;
+        return 0;
+    });
+    if (code != 0 && disconnectsAfterIdle_) {
+        CloseConnection();
     }
-    SetBusy(true);
-    idling_ = Idling::InBackground;
-    PostToSelf();
-    return 0;
+    if (code == 0) {
+        PostToSelf();
+    }
+    return code;
 }
 
 int IMAP::SendIdle() {
@@ -165,10 +167,11 @@ int IMAP::SendIdle() {
 
 int IMAP::StopIdle() {
     if (idling_ != Idling::InBackground) {
-        return IsIdle() ? 0 : ReportFailure(kIdleNotStarted);
+        return IsBusy() ? ReportFailure(kIdleNotStarted) : 0;
     }
-    LeaveBackgroundIdle();
-    return RunAction([this] {
+    return ContinueOperation([this] {
+        idling_ = Idling::No;
+        StartTimeoutClock();
         RETURN_IF_ERROR(IsConnected() ? SendData(kDone) : 0);
         disconnectsAfterIdle_ ? CloseConnection() : FinishExchange();
         return 0;
@@ -178,7 +181,7 @@ int IMAP::StopIdle() {
 void IMAP::LeaveBackgroundIdle() {
     if (idling_ == Idling::InBackground) {
         idling_ = Idling::No;
-        SetBusy(false);
+        (void)EndOperation(0);
     }
 }
 

@@ -12,38 +12,52 @@ constexpr Failure kResetWhileConnected{1, "Reset is not possible while a connect
 }  // namespace
 
 int IMAP::Reset() {
-    if (IsSocketOpen() || !IsIdle()) {
+    if (IsSocketOpen() || IsBusy()) {
         return ReportFailure(kResetWhileConnected);
     }
     Init();
-    options_ = {};
+    choices_ = {};
     selected_ = expectsJis_ = false;
     messageCount = recentCount = 0;
-    message_.recipients.Clear();
+    longMessageSize_ = 0;
+    message_ = {};
+    headers_.Reset();
+    mailboxList_.clear();
+    infoList_.clear();
+    for (ByteString* text : {&mailboxFlags, &uidValidity, &messageText, &headerText_}) {
+        text->Clear();
+    }
+    lastFetchResponse_.clear();
+    appendDateTime_.clear();
     return 0;
 }
 
 void IMAP::SetEndByte(std::int64_t position) {
-    options_.endByte = position;
-    if (position != 0 && options_.startByte == 0) {
-        options_.startByte = 1;
+    choices_.endByte = position;
+    if (position != 0 && choices_.startByte == 0) {
+        choices_.startByte = 1;
     }
 }
 
 int IMAP::SetUidMode(bool on) {
-    if (on != options_.uidMode && !IsIdle()) {
+    if (on != choices_.uidMode && IsBusy()) {
         return ReportFailure(kUidModeInUse);
     }
-    if (on != options_.uidMode) {
-        options_.uidMode = on;
+    if (on != choices_.uidMode) {
+        choices_.uidMode = on;
         ForgetEncoding();
     }
     return 0;
 }
 
 void IMAP::SetMessageSet(const char* set) {
-    if (messageSet_ != set) {
-        messageSet_ = set;
+    if (messageSet_ == set) {
+        return;
+    }
+    messageSet_ = set;
+    if (IsBusy()) {
+        forgetsEncoding_ = true;  // the running action may still need it
+    } else {
         ForgetEncoding();
     }
 }
@@ -68,7 +82,7 @@ int IMAP::GetMessageBytes(std::string_view& bytes) const {
 }
 
 const SettingTable& IMAP::GetSettingTable() const {
-    constexpr auto kOptions = &IMAP::options_;
+    constexpr auto kOptions = &IMAP::choices_;
     using Options = ImapOptions;
     static constexpr SettingRow kRows[] = {
         FieldSetting<kOptions, &Options::alwaysReturnsUids>(
@@ -118,9 +132,10 @@ int IMAP::ConfigInfoResponse(const ConfigSetting& request, ByteString& reply) {
     if (request.isQuery) {
         return reply.Assign(lastFetchResponse_);
     }
-    if (!IsIdle() && idling_ != Idling::InBackground) {
+    if (IsBusy() && idling_ != Idling::InBackground) {
         return ReportBusy();
     }
+    options_ = choices_;
     if (ImapResponseReader::IsNestedTooDeeply(request.value.View())) {
         return ReportTooLarge();
     }

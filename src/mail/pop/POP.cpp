@@ -68,7 +68,7 @@ int POP::FinishMessage(bool wasJis) {
 }
 
 int POP::DecodeWords(ByteString& out, std::string_view text) {
-    if (!autoDecodeSubject_) {
+    if (!decodesWords_) {
         return IsShiftJis() ? DecodeIso2022JpWords(out, text) : out.Append(text);
     }
     TraceUnknownCharset(FindUnknownCharset(text));
@@ -85,7 +85,7 @@ int POP::ReadAddresses(std::string_view name, int kind, ByteString& text) {
         return DecodeWords(out, words);
     };
     RETURN_IF_ERROR(ReadAddressField(field.View(), kind, decode, list, text));
-    return autoDecodeSubject_ || IsShiftJis() ? 0 : text.AssignString(field);
+    return decodesWords_ || IsShiftJis() ? 0 : text.AssignString(field);
 }
 
 // In code page 932 the list of headers shows Japanese as well.

@@ -20,6 +20,10 @@ public:
     ByteString messageTo;
 
 private:
+    void TakeOrder() override {
+        decodesWords_ = autoDecodeSubject_;
+        PopClient::TakeOrder();
+    }
     void ClearMessage() override;
     int AddHeader(std::string_view name, std::string_view value) override {
         return headers_.AddLine(name, value);
@@ -38,5 +42,6 @@ private:
     HeaderList headers_;
     AddressList recipients_;
     bool autoDecodeSubject_ = true;
+    bool decodesWords_ = true;  // in the running action
     bool allowTerminationOctetInBody_ = false;
 };

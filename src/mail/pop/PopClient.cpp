@@ -53,20 +53,33 @@ void PopClient::Init() {
     mailbox_ = {};
     includeHeaders = getsMessageSize_ = false;
     maxLines = 0;
+    messageNumber_ = 1;
+    messageUid_.clear();
     ClearMessage();
+}
+
+void PopClient::TakeOrder() {
+    asked_ = {messageNumber_, includeHeaders, maxLines, getsMessageSize_};
+    MailClient::TakeOrder();
 }
 
 int PopClient::RunSession(PopAction action) {
     if (action == PopAction::Interrupt) {
-        return Perform(action);
+        InterruptOperation();
+        return 0;
     }
-    return RunAction([=, this] { return Perform(action); });
+    return RunAction([=, this] { return Perform(action); },
+                     [=, this] {
+                         if (action == PopAction::Disconnect) {
+                             KeepSession();
+                         }
+                         return 0;
+                     });
 }
 
 int PopClient::Perform(PopAction action) {
     switch (action) {
         case PopAction::Interrupt:
-            InterruptAction();
             break;
         case PopAction::Connect:
             RETURN_IF_ERROR(IsConnected() ? 0 : ConnectSecure());
@@ -74,12 +87,12 @@ int PopClient::Perform(PopAction action) {
         case PopAction::Disconnect:
             return Quit();
         case PopAction::Retrieve:
-            return Retrieve(maxLines, getsMessageSize_);
+            return Retrieve(asked_.maxLines, asked_.getsMessageSize);
         case PopAction::RetrieveHeaders:
             return Retrieve(1, false);
         case PopAction::Delete:
             mailbox_.statDone = false;
-            RETURN_IF_ERROR(Exchange(CommandLine("DELE", std::to_string(messageNumber_))));
+            RETURN_IF_ERROR(Exchange(CommandLine("DELE", std::to_string(asked_.messageNumber))));
             mailbox_.hasDeletions = true;
             return 0;
         case PopAction::ResetMailbox:
@@ -136,7 +149,7 @@ int PopClient::ReadGreeting() {
 }
 
 int PopClient::LogIn() {
-    switch (authMechanism) {
+    switch (Mechanism()) {
         case AuthMechanism::Login: {
             const auto password =
                 CommandLine::WithSecretArgument("PASS", Account().password.View());
@@ -221,7 +234,7 @@ int PopClient::ReportRefusal() {
 
 // The answer is what follows "+OK" and the number.
 int PopClient::AskAboutMessage(std::string_view command, std::string_view& answer) {
-    RETURN_IF_ERROR(Exchange(CommandLine(command, std::to_string(messageNumber_))));
+    RETURN_IF_ERROR(Exchange(CommandLine(command, std::to_string(asked_.messageNumber))));
     answer = Reply().View();
     TakeWord(answer);
     TakeWord(answer);
@@ -248,7 +261,7 @@ bool PopClient::EnsureStat() {
 }
 
 int PopClient::FetchSize() {
-    const int number = messageNumber_;
+    const int number = asked_.messageNumber;
     if (number == 0 || number != mailbox_.sizedMessage) {
         std::string_view answer;
         RETURN_IF_ERROR(AskAboutMessage("LIST", answer));

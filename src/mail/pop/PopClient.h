@@ -71,6 +71,15 @@ protected:
     ByteString messageText_;
     bool getsMessageSize_ = false;
 
+    // What an action works on, besides the account and the file.
+    struct Order {
+        int messageNumber = 1;
+        bool includeHeaders = false;
+        int maxLines = 0;
+        bool getsMessageSize = false;
+    };
+    void TakeOrder() override;
+
 private:
     // What is known of the mailbox on this connection.
     struct Mailbox {
@@ -116,6 +125,7 @@ private:
     int ProcessBodyPiece(LineCutter::Piece piece, Retrieval& retrieval);
     int Store(std::string_view bytes);
 
+    Order asked_;
     Mailbox mailbox_;
     int messageNumber_ = 1;
     std::string apopTimestamp_;

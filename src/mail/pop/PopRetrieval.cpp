@@ -29,11 +29,11 @@ int PopClient::Retrieve(int topLines, bool asksForSize) {
         RETURN_IF_ERROR(FetchSize());
         retrieval.expectedSize = mailbox_.messageSize - kEndLineLength;
     }
-    const std::string number = std::to_string(messageNumber_);
+    const std::string number = std::to_string(asked_.messageNumber);
     if (topLines > 0) {
         RETURN_IF_ERROR(Exchange(CommandLine("TOP", number + " " + std::to_string(topLines))));
     } else {
-        RETURN_IF_ERROR(localFile.IsEmpty() ? 0 : OpenLocalFile(DownloadFile::Mode::Replace));
+        RETURN_IF_ERROR(HasLocalFile() ? OpenLocalFile(DownloadFile::Mode::Replace) : 0);
         RETURN_IF_ERROR(Exchange(CommandLine("RETR", number)));
     }
     BeginExchange();
@@ -47,7 +47,7 @@ int PopClient::Retrieve(int topLines, bool asksForSize) {
 int PopClient::ReadMessage(Retrieval& retrieval) {
     PopMessageReader reader(std::max(GetMaxLineLength(), 2));
     for (PopMessageReader::Item item;;) {
-        RETURN_IF_ERROR(CheckAbort());
+        RETURN_IF_ERROR(CheckOperation());
         if (!reader.Next(Unread(), item)) {
             RETURN_IF_ERROR(Receive());
             continue;
@@ -67,7 +67,7 @@ int PopClient::ProcessLine(const PopMessageReader::Item& item, Retrieval& retrie
         return ProcessBodyPiece(item.line, retrieval);
     }
     retrieval.byteCount += std::ssize(item.line.bytes);
-    RETURN_IF_ERROR(includeHeaders ? Store(item.line.bytes) : 0);
+    RETURN_IF_ERROR(asked_.includeHeaders ? Store(item.line.bytes) : 0);
     if (item.kind == PopMessageReader::Kind::HeaderLine) {
         return ProcessHeaderLine(item.line.text, retrieval);
     }

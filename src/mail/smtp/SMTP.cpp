@@ -24,40 +24,43 @@ SMTP::SMTP() : MailClient(kSmtp) {
 }
 
 int SMTP::RunSession(SmtpAction action) {
-    if (action == SmtpAction::Interrupt) {
-        return Perform(action);
+    static constexpr std::pair<SmtpAction, std::string_view> kVerbs[] = {
+        {SmtpAction::SendMail, "MAIL"},
+        {SmtpAction::SendToTerminalAndMailbox, "SAML"},
+        {SmtpAction::SendToTerminalOrMailbox, "SOML"},
+        {SmtpAction::SendToTerminal, "SEND"}};
+    for (const auto& [sending, verb] : kVerbs) {
+        if (action == sending) {
+            return RunAction([this] { return SendOnSession(); },
+                             [this, sent = verb] { return ComposeMessage(sent); });
+        }
     }
-    return RunAction([=, this] { return Perform(action); });
+    if (action == SmtpAction::Interrupt) {
+        InterruptOperation();
+        return 0;
+    }
+    return RunAction(
+        [=, this] { return Perform(action); },
+        [=, this] {
+            if (action == SmtpAction::Disconnect || action == SmtpAction::ResetHeaders) {
+                KeepSession();
+            }
+            return 0;
+        });
 }
 
 int SMTP::Perform(SmtpAction action) {
     switch (action) {
-        case SmtpAction::Interrupt:
-            InterruptAction();
-            break;
         case SmtpAction::Connect:
             return OpenSession();
         case SmtpAction::Disconnect:
             return Quit();
-        case SmtpAction::SendMail:
-            return SendOnSession("MAIL");
         case SmtpAction::ResetHeaders:
             ResetHeaders();
-            break;
-        case SmtpAction::Expand:
-            return Ask("EXPN");
-        case SmtpAction::Verify:
-            RETURN_IF_ERROR(Ask("VRFY"));
-            return message_.recipients.Add(SmtpReplyLine(Reply().View()).text, {}, {},
-                                           kRecipientTo);
-        case SmtpAction::SendToTerminalAndMailbox:
-            return SendOnSession("SAML");
-        case SmtpAction::SendToTerminalOrMailbox:
-            return SendOnSession("SOML");
-        case SmtpAction::SendToTerminal:
-            return SendOnSession("SEND");
+            return 0;
+        default:
+            return 0;
     }
-    return 0;
 }
 
 int SMTP::SetCommand(const char* text) {
@@ -111,7 +114,7 @@ int SMTP::SendHello() {
 }
 
 int SMTP::LogIn() {
-    switch (authMechanism) {
+    switch (Mechanism()) {
         case AuthMechanism::Login:
         case AuthMechanism::CramMd5:
             if (Account().user.IsEmpty() || Account().password.IsEmpty()) {
@@ -153,36 +156,43 @@ int SMTP::Quit() {
 
 // --- Commands ---
 
-int SMTP::SendOnSession(std::string_view verb) {
+int SMTP::SendOnSession() {
     const bool connects = !IsConnected();
     RETURN_IF_ERROR(OpenSession());
-    RETURN_IF_ERROR(SendMessage(verb, nullptr));
+    RETURN_IF_ERROR(SendMessage(nullptr));
     if (connects) {
         (void)Quit();  // the server has the message: a failure would have it sent again
     }
     return 0;
 }
 
-int SMTP::Ask(std::string_view verb) {
-    AddressList asked;
-    asked.japanese = message_.IsJapanese();
-    for (const MailAddress& recipient : message_.recipients) {
-        // A mailing list or a user may go by a mere word, which passes for a display name.
-        const bool isWord = recipient.address.IsEmpty();
-        RETURN_IF_ERROR(recipient.kind != kRecipientTo
-                            ? 0
-                            : asked.Add((isWord ? recipient.name : recipient.address).View(),
-                                        isWord ? "" : recipient.name.View(), {}, kRecipientTo));
-    }
-    ByteString folded;
-    ByteString addresses;
-    RETURN_IF_ERROR(asked.FormatHeader(kRecipientTo, folded));
-    RETURN_IF_ERROR(AppendUnfolded(addresses, folded.View()));
-    RETURN_IF_ERROR(OpenSession());
-    expanding_ = verb == "EXPN";
-    const int code = Exchange(CommandLine(verb, addresses.View()));
-    expanding_ = false;
-    return code;
+int SMTP::Ask(SmtpAction action, std::string_view address) {
+    ByteString argument;
+    const auto take = [&] {
+        AddressList given;
+        AddressList asked;
+        given.japanese = asked.japanese = message_.IsJapanese();
+        RETURN_IF_ERROR(given.Set(address, kRecipientTo));
+        for (const MailAddress& recipient : given) {
+            // A mailing list or a user may go by a mere word, which passes for a display name.
+            const bool isWord = recipient.address.IsEmpty();
+            RETURN_IF_ERROR(asked.Add((isWord ? recipient.name : recipient.address).View(),
+                                      isWord ? "" : recipient.name.View(), {}, kRecipientTo));
+        }
+        ByteString folded;
+        RETURN_IF_ERROR(asked.FormatHeader(kRecipientTo, folded));
+        return AppendUnfolded(argument, folded.View());
+    };
+    const auto work = [&] {
+        RETURN_IF_ERROR(OpenSession());
+        expanding_ = action == SmtpAction::Expand;
+        const int code = Exchange(CommandLine(expanding_ ? "EXPN" : "VRFY", argument.View()));
+        const bool hasAnswer = !std::exchange(expanding_, false);
+        return code == 0 && hasAnswer
+                   ? message_.recipients.AddAnswer(SmtpReplyLine(Reply().View()).text)
+                   : code;
+    };
+    return RunAction(work, take);
 }
 
 int SMTP::Exchange(const CommandLine& line, std::optional<ReplyKind> wanted) {

@@ -8,6 +8,7 @@
 // The result 0 of a send means that the server has accepted the message.
 #pragma once
 
+#include <memory>
 #include <vector>
 
 #include "mail/MailClient.h"
@@ -26,7 +27,7 @@ enum class SmtpAction {
     Disconnect,
     SendMail,
     ResetHeaders,
-    Expand,  // these two ask about the To recipients
+    Expand,
     Verify,
     SendToTerminalAndMailbox,
     SendToTerminalOrMailbox,
@@ -64,13 +65,11 @@ public:
     [[nodiscard]] int Run() {
         return RunSession(kAction);
     }
-    // The address replaces the To recipients first.
+    // The server's answer stands among the recipients until the next message, which does not go
+    // there.
     template <SmtpAction kAction>
     [[nodiscard]] int AskAbout(const char* address) {
-        return RunAction([&] {
-            RETURN_IF_ERROR(SetRecipients<kRecipientTo>(address));
-            return Perform(kAction);
-        });
+        return Ask(kAction, address);
     }
     [[nodiscard]] int ConnectAndLogIn() override { return RunSession(SmtpAction::Connect); }
     [[nodiscard]] int SetCommand(const char* text);
@@ -122,9 +121,13 @@ public:
     ByteString returnPath;
 
 protected:
-    // The work of RunSession and QueueMessage, inside a running action.
-    [[nodiscard]] int Perform(SmtpAction action);
+    // Composes the whole message: the first part of each action that sends or queues one, before
+    // it waits for anything. What a handler sets later belongs to the next message.
+    [[nodiscard]] int ComposeMessage(std::string_view verb = "MAIL");
+    // The second part.
+    [[nodiscard]] int SendOnSession();
     [[nodiscard]] int WriteQueueFile(std::string_view folder, const char*& path);
+    void OnOperationEnding(int code) override;
     virtual void ResetHeaders();
     [[nodiscard]] int StoreText(std::string_view text);
 
@@ -147,12 +150,12 @@ private:
     int GreetUnderTls() override { return SendHello(); }
     int ReadSaslReply(SaslTurn& turn, std::string& challenge) override;
     int ReportRefusedLogin(const SaslClient& /*sasl*/) override { return ReportRefusal(); }
+    int Perform(SmtpAction action);
     int OpenSession();
     int SendHello();
     int LogIn();
     int Quit();
-    int SendOnSession(std::string_view verb);
-    int Ask(std::string_view verb);
+    int Ask(SmtpAction action, std::string_view address);
     // Without `wanted`, 2xx and 3xx will do.
     int Exchange(const CommandLine& line, std::optional<ReplyKind> wanted = {});
     int CheckReply(std::optional<ReplyKind> wanted = {});
@@ -162,14 +165,14 @@ private:
     bool WasRefused(int code);
 
     // --- SmtpTransaction.cpp. Without a queue file the lines go to the server. ---
-    int SendMessage(std::string_view verb, PendingFile* queueFile);
-    int BuildEnvelope(std::string_view verb, std::vector<EnvelopeLine>& envelope);
-    int SendEnvelope(const std::vector<EnvelopeLine>& envelope);
-    int QueueEnvelope(const std::vector<EnvelopeLine>& envelope, MessageWriter& writer);
+    int BuildEnvelope(std::string_view verb);
     int ComposeHeaders();
-    int SendContent(MessageWriter& writer, const PendingFile* file, bool reports);
+    int SendMessage(PendingFile* queueFile);
+    int SendEnvelope();
+    int QueueEnvelope(MessageWriter& writer);
+    int SendContent(MessageWriter& writer, bool reports);
     int SendBody(MessageWriter& writer);
-    int SendFileBody(MessageWriter& writer, const PendingFile& file, std::int64_t size);
+    int SendFileBody(MessageWriter& writer, std::int64_t size);
     int NotifyTransfer(const EventType& event);
     int FireTransfer(std::int64_t bytesSent);
     const ByteString& BodyInTransit() const {
@@ -198,7 +201,15 @@ private:
     std::array<ByteString, 3> recipientTexts_;
     bool expanding_ = false;
 
-    // From the check of the body to its last byte. A handler that sets another is served next time.
+    // The message of the running action. Its body may be large, and stays where it is until the
+    // host sets another.
+    struct Order {
+        std::vector<EnvelopeLine> envelope{};
+        std::string headers{};
+        std::optional<TransferEncoding> bodyEncoding{};
+        std::shared_ptr<const PendingFile> file{};  // its bytes follow the body
+    };
+    Order composed_;
     bool bodyInUse_ = false;
     std::optional<ByteString> replacedBody_;
     bool transferring_ = false;

@@ -72,7 +72,8 @@ struct SMTP::QueueClaim {
 // --- Writing ---
 
 int SMTP::QueueMessage(const char* folder, const char*& path) {
-    return RunAction([&] { return WriteQueueFile(folder, path); });
+    return RunAction([&] { return WriteQueueFile(folder, path); },
+                     [this] { return ComposeMessage(); });
 }
 
 int SMTP::WriteQueueFile(std::string_view folder, const char*& path) {
@@ -83,7 +84,7 @@ int SMTP::WriteQueueFile(std::string_view folder, const char*& path) {
     if (file.Create(utf8.View()) != 0) {
         return ReportQueueError(*this, kNoQueueFolder.code, platform::LastError());
     }
-    RETURN_IF_ERROR(SendMessage("MAIL", &file));
+    RETURN_IF_ERROR(SendMessage(&file));
 
     if (const std::int64_t now = platform::NowMillis(); now != queueMillis_) {
         queueMillis_ = now;
@@ -150,7 +151,7 @@ int SMTP::SendQueuedFiles(const std::string& folder, const std::vector<std::stri
 
 int SMTP::SendQueuedFile(const std::string& path) {
     RETURN_IF_ERROR(options_.sendRset ? Exchange(CommandLine("RSET")) : 0);
-    RETURN_IF_ERROR(CheckAbort());
+    RETURN_IF_ERROR(CheckOperation());
     QueueClaim claim{path.substr(0, path.size() - kQueued.size())};
     if (const int error = RenameFile(path, claim.base + "sending"); error != 0) {
         const bool isAnotherRunners = !PathExists(path);

@@ -18,41 +18,44 @@ constexpr std::size_t kFilePiece = 16384;
 }  // namespace
 
 // Whatever can fail here is checked before the server hears of the message.
-int SMTP::SendMessage(std::string_view verb, PendingFile* queueFile) {
-    std::vector<EnvelopeLine> envelope;
-    RETURN_IF_ERROR(BuildEnvelope(verb, envelope));
+int SMTP::ComposeMessage(std::string_view verb) {
+    message_.recipients.RemoveAnswers();
+    RETURN_IF_ERROR(BuildEnvelope(verb));
     if (HasEndOfDataLine(message_.body.View())) {
         return ReportFailure(kEndOfDataLine);
     }
     RETURN_IF_ERROR(ComposeHeaders());
-    const auto file = attachedFile_;  // a handler may ask for another mail
-
+    composed_.file = attachedFile_;
     bodyInUse_ = true;
-    struct Transit {
-        SMTP& smtp;
-        ~Transit() {
-            smtp.bodyInUse_ = smtp.transferring_ = false;
-            smtp.replacedBody_.reset();
-        }
-    } const transit{*this};
+    return 0;
+}
+
+void SMTP::OnOperationEnding(int code) {
+    MailClient::OnOperationEnding(code);
+    bodyInUse_ = transferring_ = false;
+    replacedBody_.reset();
+    composed_ = {};
+}
+
+int SMTP::SendMessage(PendingFile* queueFile) {
     MessageWriter writer([=, this](std::string_view bytes) {
         if (queueFile == nullptr) {
             return SendMessageData(bytes);
         }
-        RETURN_IF_ERROR(CheckAbort());
+        RETURN_IF_ERROR(CheckOperation());
         const int code = queueFile->Write(bytes);
         return code == 0 ? 0 : ReportFailure(code, "Can't write queue file.");
     });
-    RETURN_IF_ERROR(queueFile == nullptr ? SendEnvelope(envelope)
-                                         : QueueEnvelope(envelope, writer));
-    RETURN_IF_ERROR(SendContent(writer, file.get(), queueFile == nullptr));
+    RETURN_IF_ERROR(queueFile == nullptr ? SendEnvelope() : QueueEnvelope(writer));
+    RETURN_IF_ERROR(SendContent(writer, queueFile == nullptr));
     Trace(mail_events::kSent, ".");
     RETURN_IF_ERROR(writer.Write("\r\n.\r\n"));
     RETURN_IF_ERROR(writer.Flush());
     return queueFile == nullptr ? CheckReply(ReplyKind::Done) : 0;
 }
 
-int SMTP::BuildEnvelope(std::string_view verb, std::vector<EnvelopeLine>& envelope) {
+int SMTP::BuildEnvelope(std::string_view verb) {
+    std::vector<EnvelopeLine>& envelope = composed_.envelope;
     const auto isTo = [](const MailAddress& recipient) { return recipient.kind == kRecipientTo; };
     if (message_.from.IsEmpty()) {
         return ReportFailure(kNoSender);
@@ -80,9 +83,9 @@ int SMTP::BuildEnvelope(std::string_view verb, std::vector<EnvelopeLine>& envelo
     return std::ranges::any_of(envelope, breaks) ? ReportLineBreak() : 0;
 }
 
-int SMTP::SendEnvelope(const std::vector<EnvelopeLine>& envelope) {
+int SMTP::SendEnvelope() {
     RETURN_IF_ERROR(options_.sendRset ? Exchange(CommandLine("RSET")) : 0);
-    for (const EnvelopeLine& line : envelope) {
+    for (const EnvelopeLine& line : composed_.envelope) {
         ReplyKind kind{};
         RETURN_IF_ERROR(SendLine(CommandLine(line.text)));
         RETURN_IF_ERROR(ReadReply(kind));
@@ -97,8 +100,8 @@ int SMTP::SendEnvelope(const std::vector<EnvelopeLine>& envelope) {
     return 0;
 }
 
-int SMTP::QueueEnvelope(const std::vector<EnvelopeLine>& envelope, MessageWriter& writer) {
-    for (const EnvelopeLine& line : envelope) {
+int SMTP::QueueEnvelope(MessageWriter& writer) {
+    for (const EnvelopeLine& line : composed_.envelope) {
         Trace(mail_events::kSent, line.text);
         RETURN_IF_ERROR(writer.Write(line.text + "\r\n"));
     }
@@ -111,17 +114,18 @@ int SMTP::ComposeHeaders() {
     if (message_.date.StartsWith("*")) {
         message_.date = ByteString("*");
     }
-    const std::optional<TransferEncoding> encoding = message_.bodyEncoding;
+    composed_.headers = message_.headerText.View();
+    const std::optional<TransferEncoding> encoding = composed_.bodyEncoding = message_.bodyEncoding;
     const bool carriesBody =
         !encoding || CarriesAnyLine(*encoding) || !HasLongLine(message_.body.View());
     return carriesBody ? 0 : ReportFailure(kLongMailLine);
 }
 
-int SMTP::SendContent(MessageWriter& writer, const PendingFile* file, bool reports) {
-    RETURN_IF_ERROR(writer.WriteStuffed(message_.headerText.View()));
+int SMTP::SendContent(MessageWriter& writer, bool reports) {
+    RETURN_IF_ERROR(writer.WriteStuffed(composed_.headers));
 
     const std::int64_t bodyLength = BodyInTransit().Length();
-    const std::int64_t fileSize = file != nullptr ? file->GetSize() : 0;
+    const std::int64_t fileSize = composed_.file != nullptr ? composed_.file->GetSize() : 0;
     if (fileSize < 0) {
         return ReportFailure(kCannotReadFile);
     }
@@ -129,7 +133,7 @@ int SMTP::SendContent(MessageWriter& writer, const PendingFile* file, bool repor
         fileSize + bodyLength + (bodyLength > 0 ? preamble_.Length() : 0), 1);
     transferring_ = reports;
     RETURN_IF_ERROR(bodyLength > 0 ? SendBody(writer) : 0);
-    RETURN_IF_ERROR(file != nullptr ? SendFileBody(writer, *file, fileSize) : 0);
+    RETURN_IF_ERROR(composed_.file != nullptr ? SendFileBody(writer, fileSize) : 0);
     transferring_ = false;
     return 0;
 }
@@ -137,7 +141,7 @@ int SMTP::SendContent(MessageWriter& writer, const PendingFile* file, bool repor
 int SMTP::SendBody(MessageWriter& writer) {
     RETURN_IF_ERROR(NotifyTransfer(mail_events::kStartTransfer));
     RETURN_IF_ERROR(writer.WriteStuffed(preamble_.View()));
-    BodyEncoder encoder(message_.bodyEncoding);
+    BodyEncoder encoder(composed_.bodyEncoding);
     for (std::size_t sent = 0; sent < BodyInTransit().View().size();) {
         const std::string_view piece = BodyInTransit().View().substr(sent, kBodyPiece);
         sent += piece.size();
@@ -152,7 +156,8 @@ int SMTP::SendBody(MessageWriter& writer) {
     return NotifyTransfer(mail_events::kEndTransfer);
 }
 
-int SMTP::SendFileBody(MessageWriter& writer, const PendingFile& file, std::int64_t size) {
+int SMTP::SendFileBody(MessageWriter& writer, std::int64_t size) {
+    const PendingFile& file = *composed_.file;
     RETURN_IF_ERROR(NotifyTransfer(mail_events::kStartTransfer));
     std::string piece(kFilePiece, '\0');
     for (std::int64_t sent = 0; sent < size;) {

@@ -111,7 +111,7 @@ TEST(ImapScriptTest, AnyMethodLogsInAgainAfterARefusal) {
     EXPECT_EQ(imap.Outcome(imap.Connect()), "0");
     EXPECT_EQ(server.Heard(),
               "|x0000 LOGIN \"alice\" \"wrong\"\r\nx0001 LOGIN \"alice\" \"wrong\"\r\n"
-              "x0002 LOGIN \"alice\" \"right\"\r\nx0003 NOOP\r\n");
+              "|x0000 LOGIN \"alice\" \"right\"\r\nx0001 NOOP\r\n");
 }
 
 TEST(ImapScriptTest, NoTextAddsACommandOrAHeader) {
@@ -134,6 +134,7 @@ TEST(ImapScriptTest, NoTextAddsACommandOrAHeader) {
     for (const int method :
          {IMAP_(DO_SEARCH_MAILBOX), IMAP_(DO_ADD_MESSAGE_FLAGS), IMAP_(DO_APPEND_TO_MAILBOX),
           IMAP_(DO_RENAME_MAILBOX), IMAP_(DO_DELETE_MAILBOX_ACL), IMAP_(DO_FETCH_MESSAGE_PART)}) {
+        imap.Set(IMAP_(MESSAGE_SET), "1");  // a search leaves none
         EXPECT_EQ(imap.Try(method, evil), refused) << method;
     }
     imap.SetNumber(IMAP_(CONNECTED), 0);

@@ -303,6 +303,10 @@ imap.append('Inbox', None, None, b'MIME-Version: 1.0\r\nContent-Type: applicatio
         EXPECT_EQ(imap.Try(IMAP_(DO_FETCH_MESSAGE_INFO)), outcome) << set;
     }
     imap.Set(IMAP_(MESSAGE_TEXT), "a\nb\r\n");
+    imap.on[IMAP_(ON_PI_TRAIL)] = [&](void**) {  // of the next message
+        imap.Set(IMAP_(MESSAGE_TEXT), "other");
+        imap.Set(IMAP_(MAILBOX), "missing");
+    };
     ASSERT_EQ(imap.Try(IMAP_(DO_APPEND_TO_MAILBOX)), "0");
     EXPECT_EQ(Python("imap.select(); sys.stdout.buffer.write(imap.fetch('4', 'RFC822')[1][0][1])"),
               "\r\na\r\nb\r\n");

@@ -179,13 +179,13 @@ TEST(SmtpTest, SpeaksEachCommand) {
     smtp.Set(SMTP_(OTHER_HEADERS), "\r\n.Odd: 1");
     ASSERT_EQ(smtp.Try(SMTP_(DO_SEND_TO_TERMINAL_AND_MAILBOX)), "0");
     ASSERT_EQ(smtp.Try(SMTP_(DO_VERIFY), "alias@x"), "0");
-    EXPECT_EQ(smtp.Text(SMTP_(TO)), "alias@x, <real@x>");
+    EXPECT_EQ(smtp.Text(SMTP_(TO)), "to@example.test, <real@x>");
     ASSERT_EQ(smtp.Try(SMTP_(DO_VERIFY), "alias"), "0");
     EXPECT_EQ(smtp.Set(SMTP_(COMMAND), "auth PLAIN abcd"), 0);
     EXPECT_TRUE(Contains(smtp.trace, "0 auth **********\n"));
     EXPECT_EQ(server.Heard(),
               "|EHLO me\r\nHELO me\r\nEXPN list@x\r\nRSET\r\nSAML FROM:<bounce@x>\r\n"
-              "RCPT TO:<list@x> NOTIFY=NEVER\r\nDATA\r\n..Odd: 1\r\n\r\ntext\r\n.\r\n"
+              "RCPT TO:<to@example.test> NOTIFY=NEVER\r\nDATA\r\n..Odd: 1\r\n\r\ntext\r\n.\r\n"
               "VRFY alias@x\r\nVRFY alias\r\nauth PLAIN abcd\r\n");
 
     progress.clear();
