@@ -19,8 +19,7 @@ void MLLPClient::Init() {
     FramedMessageClient::Init();
     SetTimeout(kDefaultTimeoutSeconds, true);
     settings_.values = {};
-    session_.inputData.Clear();
-    session_.inputFile.Clear();
+    session_.ClearInput();
     session_.Receiver().outputData.Clear();
     session_.Receiver().outputFile.Clear();
 }
@@ -45,7 +44,7 @@ int MLLPClient::DoEvents() {
 }
 
 int MLLPClient::GetInputData(std::string_view& bytes) {
-    bytes = session_.inputData.View();
+    bytes = session_.InputData().View();
     return 0;
 }
 

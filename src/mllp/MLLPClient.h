@@ -20,11 +20,9 @@ public:
     int GetVersion() const { return settings_.values.version; }
     [[nodiscard]] int SetVersion(int version) { return settings_.SetVersion(version, *this); }
     int GetInputData(std::string_view& bytes);
-    [[nodiscard]] int SetInputData(std::string_view bytes) {
-        return session_.inputData.Assign(bytes);
-    }
-    const char* GetInputFile() const { return session_.inputFile.Data(); }
-    [[nodiscard]] int SetInputFile(const char* name) { return session_.inputFile.AssignStr(name); }
+    [[nodiscard]] int SetInputData(std::string_view bytes) { return session_.SetInputData(bytes); }
+    const char* GetInputFile() const { return session_.InputFile().Data(); }
+    [[nodiscard]] int SetInputFile(const char* name) { return session_.SetInputFile(name); }
     int GetOutputData(std::string_view& bytes);
     const char* GetOutputFile() { return session_.Receiver().outputFile.Data(); }
     [[nodiscard]] int SetOutputFile(const char* name) {

@@ -51,16 +51,16 @@ void MLLPServer::CheckReceiveTimeouts() {
 // --- The properties of a connection ---
 
 int MLLPServer::GetInputData(int id, std::string_view& bytes) {
-    bytes = At(id).session.inputData.View();
+    bytes = At(id).session.InputData().View();
     return 0;
 }
 
 int MLLPServer::SetInputData(int id, std::string_view bytes) {
-    return At(id).session.inputData.Assign(bytes);
+    return At(id).session.SetInputData(bytes);
 }
 
 int MLLPServer::SetInputFile(int id, const char* name) {
-    return At(id).session.inputFile.AssignStr(name);
+    return At(id).session.SetInputFile(name);
 }
 
 int MLLPServer::GetOutputData(int id, std::string_view& bytes) {

@@ -22,7 +22,7 @@ public:
     const char* GetConnectionId(int id) { return At(id).IdText(); }
     int GetInputData(int id, std::string_view& bytes);
     [[nodiscard]] int SetInputData(int id, std::string_view bytes);
-    const char* GetInputFile(int id) { return At(id).session.inputFile.Data(); }
+    const char* GetInputFile(int id) { return At(id).session.InputFile().Data(); }
     [[nodiscard]] int SetInputFile(int id, const char* name);
     const char* GetConnectionLocalAddress(int id) { return At(id).GetLocalAddress(); }
     int GetOutputData(int id, std::string_view& bytes);

@@ -170,22 +170,28 @@ void MllpReceiver::FinishMessage(std::string_view& block) {
     }
     state_ = State::WaitStartBlock;
     sink_.OnEndTransfer();
-    if (settings_.version == 2 && GoesOn()) {
-        Acknowledge(wellFormed && stored_);
+    if (settings_.version == 2 && GoesOn() && sink_.WantsAcknowledgements()) {
+        DecideAnswer(wellFormed && stored_);
     }
     if (stored_) {
         Log(1, "Received data successfully.");
     }
 }
 
-void MllpReceiver::Acknowledge(bool wellReceived) {
+void MllpReceiver::DecideAnswer(bool wellReceived) {
     int positive = wellReceived ? 1 : 0;
     sink_.OnAckOut(positive);
-    Log(1, positive != 0
+    if (GoesOn() && !sink_.PostponesAcknowledgement(positive != 0)) {
+        Acknowledge(positive != 0);
+    }
+}
+
+void MllpReceiver::Acknowledge(bool positive) {
+    Log(1, positive
                ? "MLLP version 2 protocol in use; sending positive commit acknowledgement (ACK)."
                : "MLLP version 2 protocol in use; sending negative commit acknowledgement (NAK).");
     if (GoesOn()) {
-        sink_.SendAcknowledgement(positive != 0);
+        sink_.SendAcknowledgement(positive);
     }
 }
 

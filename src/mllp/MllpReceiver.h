@@ -19,8 +19,12 @@ public:
     virtual void OnTransfer(std::int64_t messageBytes, std::string_view content) = 0;
     virtual void OnEndTransfer() = 0;
     virtual void OnAckIn(bool positive) = 0;
+    // False when the peer speaks version 1, although the settings have 2.
+    virtual bool WantsAcknowledgements() const { return true; }
     // The host's say on the acknowledgement, and then its sending.
     virtual void OnAckOut(int& positive) = 0;
+    // True when the sink calls Acknowledge itself, once it knows that the peer wants that.
+    virtual bool PostponesAcknowledgement(bool /*positive*/) { return false; }
     virtual void SendAcknowledgement(bool positive) = 0;
     virtual void OnError(int code, const char* text) = 0;
     virtual void OnLog(int level, const char* text) = 0;
@@ -45,6 +49,9 @@ public:
     // Failures are told to the sink. Not to be called from the sink, unless the frame is abandoned.
     void ProcessData(std::string_view block);
 
+    // Of a message that has been received whole.
+    void Acknowledge(bool positive);
+
     bool IsInFrame() const { return state_ != State::WaitStartBlock; }
     bool IsWritingFile() const { return file_.IsOpen(); }
     // Forgets the unfinished frame, and closes its file. What was stored of it stays.
@@ -63,7 +70,7 @@ private:
     void OpenOutputFile(const std::string& name);
     void Store(std::string_view content);
     void FailStoring(int code, const char* text);
-    void Acknowledge(bool wellReceived);
+    void DecideAnswer(bool wellReceived);
     void ReportFramingError(const char* text);
     void Log(int level, const char* text);
     void LogCount(const char* format, std::size_t count);

@@ -16,6 +16,7 @@ MllpFrame::MllpFrame(const MllpSettings::Values& settings, std::string_view cont
 int MllpFrame::OpenFile(std::string_view name) {
     isFile_ = true;
     RETURN_IF_ERROR(file_.OpenRead(name));
+    missing_ = file_.IsRegular() ? file_.GetSize() : 0;
     return ReadBlock();
 }
 
@@ -28,8 +29,10 @@ int MllpFrame::ReadBlock() {
         std::int64_t count = 0;
         RETURN_IF_ERROR(file_.Read(kept_.Data() + filled, kFileBlockSize - filled, count));
         filled += count;
+        missing_ -= count;
         if (count == 0) {
             file_.Close();
+            RETURN_IF_ERROR(missing_ > 0 ? kFileTooShort : 0);
         }
     }
     body_ = kept_.View().substr(0, static_cast<std::size_t>(filled));

@@ -23,6 +23,8 @@ public:
     [[nodiscard]] int OpenFile(std::string_view name);
     [[nodiscard]] int KeepContent();
 
+    // What is known of the content, before anything is sent.
+    std::string_view Start() const { return body_; }
     bool IsFile() const { return isFile_; }
     bool IsStarted() const { return head_.empty(); }
     bool IsSent() const { return tail_.empty(); }
@@ -39,7 +41,8 @@ private:
     std::string_view body_;
     std::string_view tail_{marks_ + 1, 2};
     ByteString kept_;
-    File file_;  // open until its end is read
+    File file_;                 // open until its end is read
+    std::int64_t missing_ = 0;  // what it had more at the start, and must still bring
     int readFailure_ = 0;
     bool isFile_ = false;
     bool isAcknowledgement_ = false;

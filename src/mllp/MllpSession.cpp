@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <new>
 #include <string>
+#include <utility>
 
 #include "runtime/io/FileHelpers.h"
 
@@ -45,34 +46,61 @@ MllpSession::MllpSession(const MllpSettings::Values& settings, DaemonConnection&
 
 // --- Sending ---
 
+int MllpSession::SetInputData(std::string_view bytes) {
+    if (!bytes.empty()) {
+        inputFile_.Clear();
+    }
+    return inputData_.Assign(bytes);
+}
+
 int MllpSession::Send() {
     std::shared_ptr<MllpFrame> frame;
     RETURN_IF_ERROR(PrepareFrame(frame));
+    const std::string source = DescribeSource(*frame);
     socket_.ClearInterruptRequest();
     socket_.StartTimeoutClock();
     if (connection_ == nullptr && !holdsReading_) {
         socket_.SetAcceptData(true);  // a Connect that waits holds it through its events
     }
+    RETURN_IF_ERROR(TakeWhatCameBefore(*frame));
     const std::uint64_t serial = socket_.ConnectionSerial();
-    const bool blocks = socket_.GetTimeout() != 0;
     const bool isAnswered = settings_.version == 2;
-    const bool waitsForAnswer = isAnswered && !socket_.IsReceiving();
-    Waiter waiter{isAnswered ? asked_++ : kNever, {}};
+    Waiter waiter{isAnswered ? asked_++ : kNever, std::string(FindControlId(frame->Start())), {}};
     const WaiterScope scope(waiters_, waiter);
+    if (isAnswered) {
+        answers_.NoteSent(waiter.controlId);
+    }
 
     // Before any event, whose handler may change the content or send a message of its own.
     RETURN_IF_ERROR(HandleFault(sender_.Send(frame)));
-    LogStart(*frame);
-    int code = blocks ? WaitUntilSent(frame, serial) : 0;
-    if (code == 0 && waitsForAnswer) {
+    Log(1, "Beginning outgoing data transfer.");
+    Log(2, source.c_str());
+    int code = socket_.GetTimeout() != 0 ? WaitUntilSent(frame, serial) : 0;
+    if (code == 0 && isAnswered && !socket_.IsReceiving() && CanBeAnswered(waiter)) {
         code = WaitForAnswer(waiter, serial);
     }
     if (code == 0) {
         Log(1, "Sent data successfully.");
     } else if (isAnswered && !waiter.positive && serial == socket_.ConnectionSerial()) {
-        GiveUp(waiter);
+        frame->IsStarted() ? GiveUp(waiter) : Forget(waiter);
     }
     return code;
+}
+
+// What has come so far answers what was sent before; a close that has come would lose the message.
+int MllpSession::TakeWhatCameBefore(MllpFrame& frame) {
+    if (socket_.IsReceiving() || (!OwesAnswer() && !socket_.MayHaveBeenClosed())) {
+        return 0;
+    }
+    if (frame.KeepContent() != 0) {  // handlers may set the next one
+        return socket_.ReportFailure(kOutOfMemory);
+    }
+    RETURN_IF_ERROR(socket_.DeliverArrived());
+    if (OwesAnswer()) {  // it would pass for the answer to this one
+        socket_.Abort(0);
+        return socket_.ReportFailure(kNotConnected);
+    }
+    return 0;
 }
 
 int MllpSession::PrepareFrame(std::shared_ptr<MllpFrame>& frame) {
@@ -80,7 +108,7 @@ int MllpSession::PrepareFrame(std::shared_ptr<MllpFrame>& frame) {
         return socket_.ReportFailure(kNotConnected);
     }
     if (socket_.GetTimeout() == 0) {
-        if (!inputFile.IsEmpty() && connection_ == nullptr) {
+        if (!inputFile_.IsEmpty() && connection_ == nullptr) {
             return socket_.ReportFailure(kNeedsTimeout);
         }
         if (sender_.HasUnsentMessage()) {
@@ -88,12 +116,12 @@ int MllpSession::PrepareFrame(std::shared_ptr<MllpFrame>& frame) {
                                            : socket_.ReportSocketError(kWouldBlock);
         }
     }
-    frame = std::make_shared<MllpFrame>(settings_, inputData.View());
-    if (inputFile.IsEmpty()) {
+    frame = std::make_shared<MllpFrame>(settings_, inputData_.View());
+    if (inputFile_.IsEmpty()) {
         return 0;
     }
     ByteString path;
-    const int code = PathToUtf8(inputFile.View(), CodePage(), path);
+    const int code = PathToUtf8(inputFile_.View(), CodePage(), path);
     return ReportFileFailure(code != 0 ? code : frame->OpenFile(path.View()));
 }
 
@@ -110,18 +138,13 @@ int MllpSession::ReportFileFailure(int code) {
     }
 }
 
-void MllpSession::LogStart(const MllpFrame& frame) {
-    std::string source;
-    if (settings_.logLevel >= 2) {
-        source =
-            frame.IsFile()
-                ? "Sending data from the input file \"" + std::string(inputFile.View()) + "\"."
-                : "Sending data from InputData (" + std::to_string(inputData.Length()) + " bytes).";
+std::string MllpSession::DescribeSource(const MllpFrame& frame) const {
+    if (settings_.logLevel < 2) {
+        return {};
     }
-    Log(1, "Beginning outgoing data transfer.");
-    if (!source.empty()) {
-        Log(2, source.c_str());
-    }
+    return frame.IsFile()
+               ? "Sending data from the input file \"" + std::string(inputFile_.View()) + "\"."
+               : "Sending data from InputData (" + std::to_string(inputData_.Length()) + " bytes).";
 }
 
 // Notifications move the frame on, and never this wait, which may lie deep in the stack.
@@ -149,31 +172,72 @@ int MllpSession::WaitUntilSent(const std::shared_ptr<MllpFrame>& frame, std::uin
     return socket_.AbortAfterFailure(code, code);
 }
 
-int MllpSession::WaitForAnswer(const Waiter& waiter, std::uint64_t serial) {
-    Log(1, "MLLP version 2 protocol in use; must wait for a commit acknowledgement.");
-    const int code = socket_.WaitUntil(
-        [&] { return waiter.positive.has_value() || serial != socket_.ConnectionSerial(); });
-    if (code != 0) {
-        return kNoAnswer;
-    }
-    if (!waiter.positive) {
-        return socket_.ReportFailure(kDropped);
-    }
-    Log(1, *waiter.positive ? "Received a positive commit acknowledgement (ACK)."
-                            : "Received a negative commit acknowledgement (NAK).");
-    return *waiter.positive ? 0 : socket_.ReportFailure(kNegativeAnswer);
+// Under version 1 the answer is known by the control id alone.
+bool MllpSession::CanBeAnswered(const Waiter& waiter) const {
+    return !answers_.IsVersion1() || !waiter.controlId.empty();
 }
 
-// A peer that never answers must not leave every later Send one answer behind. Those that still
-// wait further out keep their places.
+// What comes meanwhile does not extend the wait: a peer that mistakes our acknowledgements for
+// messages answers each of them.
+int MllpSession::WaitForAnswer(const Waiter& waiter, std::uint64_t serial) {
+    if (!answers_.IsVersion1()) {
+        Log(1, "MLLP version 2 protocol in use; must wait for a commit acknowledgement.");
+    }
+    const std::uint64_t start = platform::Ticks();
+    const auto isLate = [&] {
+        const std::uint64_t unit = socket_.Settings().timeoutInMilliseconds ? 1 : 1000;
+        const int timeout = std::max(socket_.GetTimeout(), 0);
+        return timeout != 0 && platform::Ticks() - start >= unit * static_cast<unsigned>(timeout);
+    };
+    const auto isOpen = [&] { return serial == socket_.ConnectionSerial(); };
+    const auto isAnswered = [&] {
+        return waiter.positive || (waiter.answer && (answers_.IsVersion1() || !isOpen()));
+    };
+    int code = socket_.WaitUntil([&] { return isAnswered() || !isOpen() || isLate(); });
+    if (code == 0 && !isAnswered() && isOpen()) {
+        (void)socket_.DeliverArrived();  // a slow handler may have kept us from looking
+        code = isAnswered() || !isOpen() ? 0 : socket_.ReportFailure(kTimedOut);
+    }
+    if (code != 0) {
+        return ReportNoAnswer();
+    }
+    if (!isAnswered()) {
+        return socket_.ReportFailure(kDropped);
+    }
+    const bool positive = waiter.positive.value_or(waiter.answer.value_or(false));
+    if (!waiter.positive) {
+        Log(1, "The peer speaks version 1 of MLLP, and has answered with a message.");
+    } else {
+        Log(1, positive ? "Received a positive commit acknowledgement (ACK)."
+                        : "Received a negative commit acknowledgement (NAK).");
+    }
+    return positive ? 0 : socket_.ReportFailure(kNegativeAnswer);
+}
+
+int MllpSession::ReportNoAnswer() {
+    if (!socket_.WasInterrupted() && !answers_.IsVersion2()) {
+        socket_.SetErrorText(
+            "Timeout. The peer may speak version 1 of MLLP, which has no commit acknowledgements: "
+            "see Version.");
+    }
+    return kNoAnswer;
+}
+
 void MllpSession::GiveUp(const Waiter& waiter) {
-    const bool othersWait = std::ranges::any_of(waiters_, [&](const Waiter* other) {
-        return other->message < waiter.message && !other->positive;
-    });
-    asked_ = othersWait ? std::clamp(waiter.message, answered_, asked_) : answered_;
+    givenUp_ = std::max(givenUp_, waiter.message + 1);
+}
+
+// The message has never left, so those behind it move up.
+void MllpSession::Forget(const Waiter& waiter) {
+    --asked_;
+    givenUp_ -= givenUp_ > waiter.message ? 1 : 0;
+    for (Waiter* other : waiters_) {
+        other->message -= other->message > waiter.message && other->message != kNever ? 1 : 0;
+    }
 }
 
 void MllpSession::OnAckIn(bool positive) {
+    answers_.NoteAcknowledgement();
     if (answered_ < asked_) {
         for (Waiter* waiter : waiters_) {
             if (waiter->message == answered_) {
@@ -182,13 +246,58 @@ void MllpSession::OnAckIn(bool positive) {
         }
         ++answered_;
     }
+    const std::vector<bool> postponed = std::exchange(postponed_, {});
+    const std::uint64_t serial = socket_.ConnectionSerial();
     Raise(mllp_events::kAckIn, positive ? 1 : 0);
+    for (const bool ours : postponed) {
+        if (serial == socket_.ConnectionSerial()) {
+            receiver_.Acknowledge(ours);
+        }
+    }
+}
+
+void MllpSession::OnStartTransfer() {
+    answers_.StartMessage();
+    Raise(mllp_events::kStartTransfer);
+}
+
+void MllpSession::OnTransfer(std::int64_t messageBytes, std::string_view content) {
+    if (settings_.version == 2) {
+        answers_.AddContent(content);
+    }
+    Raise(mllp_events::kTransfer, messageBytes, content);
 }
 
 void MllpSession::OnEndTransfer() {
-    owesAnswer_ = settings_.version == 2;
+    if (settings_.version == 2) {
+        NoteAnswer();
+    }
+    owesAnswer_ = settings_.version == 2 && WantsAcknowledgements();
     Raise(mllp_events::kEndTransfer);
     owesAnswer_ &= settings_.version == 2;
+}
+
+void MllpSession::NoteAnswer() {
+    const Hl7Answer answer = answers_.FindAnswerToUs();
+    for (Waiter* waiter : waiters_) {
+        if (answer.isOne && waiter->controlId == answer.controlId) {
+            waiter->answer = answer.positive;
+        }
+    }
+    isAnswer_ = answer.isOne || answers_.IsTalkingPastUs();
+    if (isAnswer_) {
+        answers_.NoteAnswer();
+    }
+}
+
+// A peer of version 1 would take it for a message and answer that. Later ones wait behind it.
+bool MllpSession::PostponesAcknowledgement(bool positive) {
+    if (!isAnswer_ && postponed_.empty()) {
+        return false;
+    }
+    owesAnswer_ = false;
+    postponed_.push_back(positive);
+    return true;
 }
 
 void MllpSession::SendAcknowledgement(bool positive) {
@@ -290,7 +399,9 @@ void MllpSession::OnClosed() {
     sender_.Clear();
     receiveDeadline_ = kNever;
     holdsReading_ = isCut_ = owesAnswer_ = closesAfterAnswer_ = false;
-    answered_ = asked_;
+    givenUp_ = answered_ = asked_;
+    answers_ = {};
+    postponed_.clear();
 }
 
 // --- Events ---

@@ -12,7 +12,7 @@ using Server = MLLPServer;
 
 constexpr char kVersionSummary[] = "1, or 2 with commit acknowledgements; starts at 2";
 constexpr char kInputDataSummary[] = "Content of the next message";
-constexpr char kInputFileSummary[] = "File with the next message; wins over InputData";
+constexpr char kInputFileSummary[] = "File with the next message, until InputData is written";
 constexpr char kOutputDataSummary[] =
     "Content received since the last start block, without an OutputFile";
 constexpr char kOutputFileSummary[] = "File to which received messages are appended";

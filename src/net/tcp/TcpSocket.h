@@ -136,6 +136,12 @@ public:
     bool IsReceiving() const { return link_.receiving; }
     // Whether bytes have arrived that are not delivered yet.
     bool HasUnreadInput() const;
+    // Whether DeliverArrived would have something to tell that a send should know: the peer's
+    // close, or under TLS what may be one.
+    bool MayHaveBeenClosed() const;
+    // Delivers what has arrived by now, and then the peer's close, which is its result. Not for the
+    // receive loop.
+    [[nodiscard]] int DeliverArrived();
 
     // --- Sending. ---
     // One attempt with up to platform::Socket::kMaxPieces pieces, as one stream of bytes. 10035,

@@ -125,6 +125,27 @@ void TcpSocket::DeliverBeforeClose(bool everything) {
     }
 }
 
+bool TcpSocket::MayHaveBeenClosed() const {
+    return !link_.receiving && link_.connected &&
+           (GetSocket().HasPeerClosed() || (tls_ != nullptr && HasUnreadInput()));
+}
+
+int TcpSocket::DeliverArrived() {
+    const std::uint64_t serial = serial_;
+    if (link_.receiving || !MayDeliver()) {
+        return 0;
+    }
+    DeliverBeforeClose(true);
+    if (serial == serial_ && MayDeliver() && !HasUnreadInput() &&
+        (link_.inputEnded || GetSocket().HasPeerClosed())) {
+        if (!std::exchange(link_.inputEnded, true)) {
+            link_.closeCode = static_cast<int>(GetSocket().CheckFailure());
+        }
+        CloseAfterPeer();
+    }
+    return serial == serial_ ? 0 : ReportLostConnection();
+}
+
 // False when it has stopped early, and a Read message will bring it back if there is more to do.
 bool TcpSocket::DeliverQueued(std::uint64_t serial, std::uint64_t until, bool restToo) {
     const BlockPool::Block pin = input_.Pin();

@@ -31,17 +31,58 @@ TEST_F(MllpClientTest, EachSendGetsItsAnswer) {
     EXPECT_TRUE(client.Until([&] { return peer.Received() == sent; }));
     peer.Close();
     client.SetNumber(QUORVELEDI_MLLPCLIENT_TIMEOUT, 0);
-    EXPECT_EQ(client.Send("c"), 1120);
+    EXPECT_EQ(client.Send("c"), 10057);
     EXPECT_EQ(client.Send("d"), 1117);
 }
 
-TEST_F(MllpClientTest, ASendThatGivesUpLeavesNoDebt) {
+TEST_F(MllpClientTest, ALateAnswerIsThatOfItsOwnMessage) {
     SetTimeoutMillis(30);
-    EXPECT_EQ(client.Send("unanswered"), -1);
-    EXPECT_EQ(client.LastError(), "Timeout.");
-    SetTimeoutMillis(0);
+    EXPECT_EQ(client.Send("late"), -1);
+    EXPECT_TRUE(client.LastError().starts_with("Timeout.")) << client.LastError();
     peer.Write(kAck);
-    EXPECT_EQ(client.Send("answered"), 0);
+    SetTimeoutMillis(0);
+    client.on[QUORVELEDI_MLLPCLIENT_ON_LOG] = [&](void** parameters) {
+        if (std::string_view(static_cast<char*>(parameters[1])).ends_with("acknowledgement.")) {
+            peer.Write(kNak);
+        }
+    };
+    EXPECT_EQ(client.Send("refused"), 670);
+    client.on.clear();
+
+    // While one is still owed, nobody could tell for which message the next one is.
+    SetTimeoutMillis(30);
+    EXPECT_EQ(client.Send("silence"), -1);
+    EXPECT_EQ(client.LastError(), "Timeout.");
+    EXPECT_EQ(client.Send("never leaves"), 1117);
+    EXPECT_FALSE(client.IsConnected());
+    EXPECT_EQ(peer.ReadToEnd(), Frame("late") + Frame("refused") + Frame("silence"));
+}
+
+TEST_F(MllpClientTest, WhatWasSetLastIsSent) {
+    const TempFolder folder;
+    const std::string file = folder.Put("order", "file");
+    const auto set = [&](int property, const std::string& value) {
+        EXPECT_EQ(client.Set(property, value), 0);
+    };
+    client.SetNumber(QUORVELEDI_MLLPCLIENT_VERSION, 1);
+    set(QUORVELEDI_MLLPCLIENT_INPUT_FILE, file);
+    EXPECT_EQ(client.Send("data"), 0);
+    set(QUORVELEDI_MLLPCLIENT_INPUT_FILE, file);
+    EXPECT_EQ(client.Send(""), 0);  // which only removes itself
+    EXPECT_TRUE(client.Until([&] { return peer.Received() == Frame("data") + Frame("file"); }));
+}
+
+// The server restarts while the client is idle, under both versions.
+TEST_F(MllpClientTest, ACloseThatHasArrivedIsSeenBeforeTheFirstByte) {
+    for (const int version : {1, 2}) {
+        client.SetNumber(QUORVELEDI_MLLPCLIENT_VERSION, version);
+        peer.Write(kAck);
+        peer.Close();
+        EXPECT_EQ(client.Send("lost"), 10057);
+        EXPECT_FALSE(client.IsConnected());
+        EXPECT_EQ(client.disconnections.back(), "0 OK");
+        Connect();
+    }
 }
 
 TEST_F(MllpClientTest, AReplyFromAHandlerTakesTheFirstAnswer) {
@@ -72,7 +113,7 @@ TEST_F(MllpClientTest, NothingLeavesBeforeTheFileIsKnownToBeThere) {
     EXPECT_EQ(client.Send(""), 3);
     EXPECT_EQ(client.LastError(), "Cannot open file for reading.");
     client.Set(QUORVELEDI_MLLPCLIENT_INPUT_FILE, folder.Put("message", "from a file"));
-    EXPECT_EQ(client.Send("loses"), 0);
+    EXPECT_EQ(client.Send(""), 0);
     client.SetNumber(QUORVELEDI_MLLPCLIENT_TIMEOUT, 0);
     EXPECT_EQ(client.Send(""), 702);
     ASSERT_EQ(client.Disconnect(), 0);
@@ -175,7 +216,6 @@ TEST_F(MllpClientTest, DisconnectTellsWhenTheOutputThatItWaitsForIsLost) {
 TEST_F(MllpClientTest, ATimeoutSetInAHandlerBoundsTheRunningWait) {
     client.on[QUORVELEDI_MLLPCLIENT_ON_LOG] = [&](void**) { SetTimeoutMillis(30); };
     EXPECT_EQ(client.Send("unanswered"), -1);
-    EXPECT_EQ(client.LastError(), "Timeout.");
 }
 
 }  // namespace

@@ -101,9 +101,14 @@ TEST_F(MllpServerTest, AClientMayGoWhileSendWaits) {
         server.on.clear();
     }
     RawSocket other = server.Join();
-    other.Write(kAck);
-    other.Close();
+    server.on[QUORVELEDI_MLLPSERVER_ON_LOG] = [&](void** parameters) {
+        if (std::string_view(static_cast<char*>(parameters[2])).starts_with("Beginning")) {
+            other.Write(kAck);
+            other.Close();
+        }
+    };
     EXPECT_EQ(server.Send(kOther, "answered before the close"), 0);
+    server.on.clear();
 }
 
 TEST_F(MllpServerTest, AClientThatNeverReadsIsNotReadUntilItDoes) {
@@ -278,12 +283,16 @@ TEST_F(MllpServerTest, AFileThatFailsHalfWayNeverEndsItsFrame) {
     const TempFolder folder;
     const std::string path = folder.Put("large", LargeText());
     server.SetNumber(QUORVELEDI_MLLPSERVER_VERSION, 1);
+    bool becomesShorter = false;
     server.on[QUORVELEDI_MLLPSERVER_ON_LOG] = [&](void**) {
+        if (becomesShorter) {
+            return DescriptorOf(path) < 0 ? void() : std::filesystem::resize_file(path, 1 << 20);
+        }
         const int unreadable = open("/dev/null", O_WRONLY);
         dup2(unreadable, DescriptorOf(path));
         close(unreadable);
     };
-    for (const int timeout : {100, 0}) {
+    for (const int timeout : {100, 0, 100}) {
         RawSocket other = server.Join();
         server.SetNumber(QUORVELEDI_MLLPSERVER_TIMEOUT, timeout, kOther);
         server.Set(QUORVELEDI_MLLPSERVER_INPUT_FILE, path, kOther);
@@ -293,6 +302,7 @@ TEST_F(MllpServerTest, AFileThatFailsHalfWayNeverEndsItsFrame) {
         reader.join();
         EXPECT_FALSE(other.Received().ends_with("\x1C\r"));
         EXPECT_TRUE(server.disconnections.back().ends_with(" Error reading file."));
+        becomesShorter = timeout == 0;
     }
     ASSERT_EQ(server.errors.size(), 1U);
     EXPECT_TRUE(server.errors[0].ends_with(" [2] Error reading/sending file data."));
