@@ -124,11 +124,11 @@ int AddressList::Set(std::string_view text, int kind) {
     return 0;
 }
 
-int AddressList::Format(int kind, ByteString& out, int nameCodePage) const {
+int AddressList::Join(int kind, ByteString& out, int nameCodePage, bool withAnswers) const {
     out.Recycle();
     std::string_view separator;
     for (const MailAddress& entry : addresses_) {
-        if (entry.kind != kind) {
+        if (entry.kind != kind || (entry.isAnswer && !withAnswers)) {
             continue;
         }
         RETURN_IF_ERROR(out.Append(separator));
@@ -141,7 +141,7 @@ int AddressList::Format(int kind, ByteString& out, int nameCodePage) const {
 
 int AddressList::FormatHeader(int kind, ByteString& out, int nameCodePage) const {
     ByteString list;
-    RETURN_IF_ERROR(Format(kind, list, nameCodePage));
+    RETURN_IF_ERROR(Join(kind, list, nameCodePage, false));
     out.Recycle();
     return EncodeHeaderTextJp(out, list.View(), width, japanese);
 }

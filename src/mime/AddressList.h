@@ -48,9 +48,12 @@ public:
     // Replaces the addresses of that kind by those of a list with "," or ";" between them.
     [[nodiscard]] int Set(std::string_view text, int kind);
 
-    // Both replace `out` by the addresses of that kind; the second folds and encodes them. Outside
-    // the Japanese mode the code page tells which bytes of a name only look like a backslash.
-    [[nodiscard]] int Format(int kind, ByteString& out, int nameCodePage = kNoCodePage) const;
+    // Both replace `out` by the addresses of that kind. The second folds and encodes them, and has
+    // no answers. Outside the Japanese mode the code page tells which bytes of a name only look
+    // like a backslash.
+    [[nodiscard]] int Format(int kind, ByteString& out, int nameCodePage = kNoCodePage) const {
+        return Join(kind, out, nameCodePage, true);
+    }
     [[nodiscard]] int FormatHeader(int kind, ByteString& out, int nameCodePage = kNoCodePage) const;
 
     int width = 72;
@@ -58,6 +61,7 @@ public:
 
 private:
     int CodePage() const;
+    int Join(int kind, ByteString& out, int nameCodePage, bool withAnswers) const;
 
     std::vector<MailAddress> addresses_;
 };

@@ -43,7 +43,7 @@ constexpr PropertyRow kProperties[] = {
     rows::From(16),
     Property<&Mailer::GetHtmlFile, &Mailer::SetHtmlFile>(
         17, "HTMLFile",
-        "File with HTML, which is read at once, behind MessageHTML; its folder is that of the "
+        "File with HTML, which is read at once in place of MessageHTML; its folder is that of the "
         "pictures"),
     rows::Idle(18),
     Property<&Mailer::GetImageCount, &Mailer::SetImageCount>(19, "ImageCount",

@@ -72,7 +72,7 @@ constexpr MethodRow kMethods[] = {
     rows::DoEvents(5),
     Method<&SMTP::AskAbout<SmtpAction::Expand>>(
         6, "Expand", {"address"},
-        "The address becomes To; EXPN raises Expand for each member of that list"),
+        "Asks about an address; EXPN raises Expand for each member of that list"),
     rows::InterruptAction(7),
     rows::ProcessQueue(8),
     Method<&SMTP::QueueMessage>(9, "Queue", {"folder", "path"}, rows::kQueueSummary),
@@ -85,9 +85,9 @@ constexpr MethodRow kMethods[] = {
     Method<&SMTP::Run<SmtpAction::SendToTerminalOrMailbox>>(15, "SendToTerminalOrMailbox", {},
                                                             "The same with SOML"),
     MissingMethod<306>(16),
-    Method<&SMTP::AskAbout<SmtpAction::Verify>>(
-        17, "Verify", {"address"},
-        "The address becomes To, and the answer to VRFY a further To recipient"),
+    Method<&SMTP::AskAbout<SmtpAction::Verify>>(17, "Verify", {"address"},
+                                                "Asks about an address; the answer to VRFY shows "
+                                                "among the recipients until the next message"),
 };
 
 constexpr const EventType* kEvents[] = {

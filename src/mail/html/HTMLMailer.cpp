@@ -46,8 +46,13 @@ const SettingTable& HTMLMailer::GetSettingTable() const {
 
 // --- Loading ---
 
+// Text and file stand for the same thing, so what was written last wins. An empty one only removes
+// itself. The folder of a file goes on serving the pictures of later texts.
 int HTMLMailer::SetHtmlText(const char* text) {
     RETURN_IF_ERROR(htmlText_.AssignStr(text));
+    if (!htmlText_.IsEmpty()) {
+        htmlFile_.Clear();
+    }
     return LoadHtml();
 }
 
@@ -56,6 +61,7 @@ int HTMLMailer::SetHtmlFile(const char* path) {
     if (htmlFile_.IsEmpty()) {
         return 0;
     }
+    htmlText_.Clear();
     imageDirectory_ = htmlFile_.View();
     imageDirectory_.resize(imageDirectory_.size() - FileNameOf(htmlFile_.View()).size());
     return LoadHtml();
@@ -70,7 +76,10 @@ std::uint32_t HTMLMailer::CodePageOfTexts() const {
 int HTMLMailer::LoadHtml() {
     content_ = {};
     if (!parseHtml) {
-        return content_.html.AssignString(htmlText_);
+        return htmlFile_.IsEmpty() ? content_.html.AssignString(htmlText_)
+                                   : ReadHtmlFile([this](std::string_view bytes) {
+                                         return content_.html.Append(bytes);
+                                     });
     }
     if (htmlText_.IsEmpty() && htmlFile_.IsEmpty()) {
         return 0;
@@ -103,25 +112,30 @@ int HTMLMailer::Rewrite(HtmlRewriter& rewriter) {
 }
 
 int HTMLMailer::FeedHtmlFile(HtmlRewriter& rewriter) {
+    bool isFirst = true;
+    return ReadHtmlFile([&](std::string_view bytes) {
+        if (std::exchange(isFirst, false)) {
+            rewriter.DetectEncoding(bytes);
+        }
+        return rewriter.Feed(bytes);
+    });
+}
+
+int HTMLMailer::ReadHtmlFile(const std::function<int(std::string_view)>& take) {
     ByteString path;
     File file;
     if (PathToUtf8(htmlFile_.View(), GetCodePage(), path) != 0 || file.OpenRead(path.View()) != 0) {
         return ReportFailure(kCannotOpenHtml);
     }
     std::string block(kReadSize, '\0');
-    for (bool isFirst = true;; isFirst = false) {
-        std::int64_t count = 0;
+    for (std::int64_t count = 0;;) {
         if (const int code = file.Read(block.data(), std::ssize(block), count); code != 0) {
             return ReportFailure(code, "Can't read HTMLFile.");
         }
         if (count == 0) {
             return 0;
         }
-        const std::string_view bytes(block.data(), static_cast<std::size_t>(count));
-        if (isFirst) {
-            rewriter.DetectEncoding(bytes);
-        }
-        RETURN_IF_ERROR(rewriter.Feed(bytes));
+        RETURN_IF_ERROR(take({block.data(), static_cast<std::size_t>(count)}));
     }
 }
 

@@ -43,6 +43,7 @@ private:
     int LoadHtml();
     int Rewrite(HtmlRewriter& rewriter);
     int FeedHtmlFile(HtmlRewriter& rewriter);
+    int ReadHtmlFile(const std::function<int(std::string_view)>& take);
     std::uint32_t CodePageOfTexts() const;
 
     int BuildBody(bool queues) override;

@@ -1,5 +1,6 @@
 #include "mail/html/MultipartMailer.h"
 
+#include <new>
 #include <utility>
 
 #include "mime/headers/HeaderFolding.h"
@@ -77,7 +78,7 @@ int MultipartMailer::SetOtherHeaders(const char* text) {
     RETURN_IF_ERROR(AppendWithCrLf(lines, text));
     RETURN_IF_ERROR(lines.Append(lines.IsEmpty() || lines.EndsWith("\r\n") ? "" : "\r\n"));
     userHeaders_ = std::move(lines);
-    return 0;
+    return built_ ? 0 : message_.extraHeaders.AssignString(userHeaders_);
 }
 
 // --- Sending ---
@@ -109,7 +110,11 @@ void MultipartMailer::CleanUp() {
     attachedFile_.reset();
     preamble_.Clear();
     message_.body.Clear();
+    message_.textEncoding.reset();
     built_ = false;
+    if (message_.extraHeaders.AssignString(userHeaders_) != 0) {
+        throw std::bad_alloc();  // those of this body would describe the next
+    }
 }
 
 // --- Building ---

@@ -20,6 +20,9 @@ int StoreEncoded(ByteString& field, Encode encode) {
 void SMTP::Reset() {
     Init();
     options_ = {};
+    hello_.clear();
+    message_.headers.Reset();
+    message_.recipients.RemoveAnswers();
     MailMessage fresh;
     message_.recipients.width = fresh.recipients.width;
     message_.recipients.japanese = false;

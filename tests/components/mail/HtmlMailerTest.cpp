@@ -42,7 +42,16 @@ TEST(HtmlMailerTest, RewritesReferencesAndDerivesTheText) {
     EXPECT_EQ(mailer.errors, Lines{"-1 Failed to convert IMG data to CID: data:,x"});
     EXPECT_EQ(mailer.Outcome(mailer.Set(HTML_(IMAGE_ID), "x", 1)), "432 Invalid image index.");
 
+    // Of text and file the last one counts, and only its folder stays.
+    const TempFolder folder;
+    mailer.Set(HTML_(HTML_FILE), folder.Put("report.html", "<b>old report</b>"));
+    EXPECT_EQ(mailer.Text(HTML_(MESSAGE_HTML)), "<b>old report</b>");
+    mailer.Call(HTML_(DO_RESET));
+    mailer.Set(HTML_(MESSAGE_HTML), "<b>new</b>");
+    EXPECT_EQ(mailer.Text(HTML_(MESSAGE_HTML)), "<b>new</b>");
     mailer.SetNumber(HTML_(PARSE_HTML), 0);
+    mailer.Set(HTML_(HTML_FILE), folder.Put("report.html", "<img src=a.png>"));
+    EXPECT_EQ(mailer.Text(HTML_(MESSAGE_HTML)), "<img src=a.png>");
     mailer.Set(HTML_(MESSAGE_HTML), "<img src=/etc/passwd>");
     EXPECT_EQ(mailer.Text(HTML_(MESSAGE_HTML)), "<img src=/etc/passwd>");
     EXPECT_EQ(mailer.Number(HTML_(IMAGE_COUNT)), 0);

@@ -37,7 +37,7 @@ const Row* FindRow(std::span<const Row> rows, std::string_view name) {
 std::string Masked(const std::string& text) {
     static const std::regex kOwn(
         "[0-9A-Fa-f]{8}-([0-9A-Fa-f]{4}-){3}[0-9A-Fa-f]{12}|[0-9]+ [A-Z][a-z]{2} [0-9]{4} "
-        "[0-9:]{8}|[0-9]{4}(-[0-9]{2}){5}-[0-9]{6}");
+        "[0-9:]{8}|[0-9]{4}(-[0-9]{2}){5}-[0-9]{6}|\\.qrv\\.[0-9.]+");
     return std::regex_replace(text, kOwn, "*");
 }
 
@@ -116,7 +116,10 @@ public:
         }
         return code;
     }
-    void Reset() { EXPECT_EQ(Run({"Reset()"}), 0) << LastError(); }
+    void Reset() {
+        Run(test_.component_.beforeReset);
+        EXPECT_EQ(Run({"Reset()"}), 0) << LastError();
+    }
 
     Facts ReadAll() {
         Facts facts;

@@ -50,6 +50,7 @@ struct UsedComponent {
     std::function<std::unique_ptr<OtherSide>()> start{};
     std::string interruptedAt{};  // the event whose handler calls Interrupt; empty for none
 
+    std::vector<std::string> beforeReset{};  // where the page asks for a step
     // What the page lets survive Reset: properties, settings or methods, by their names.
     std::vector<std::string> survivors{};
     // What reads otherwise after Reset than at first, as the page says.

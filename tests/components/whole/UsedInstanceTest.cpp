@@ -6,6 +6,10 @@ UsedComponent UsedAs2Sender();
 UsedComponent UsedAs2Receiver();
 UsedComponent UsedAs2ProfileMgr();
 UsedComponent UsedCertMgr();
+UsedComponent UsedSmtp();
+UsedComponent UsedHtmlMailer();
+UsedComponent UsedPop();
+UsedComponent UsedImap();
 
 namespace {
 
@@ -18,7 +22,7 @@ TEST_P(UsedInstanceTest, DoesWhatANewOneDoes) {
 
 INSTANTIATE_TEST_SUITE_P(Components, UsedInstanceTest,
                          testing::Values(UsedAs2Sender, UsedAs2Receiver, UsedAs2ProfileMgr,
-                                         UsedCertMgr),
+                                         UsedCertMgr, UsedSmtp, UsedHtmlMailer, UsedPop, UsedImap),
                          [](const auto& test) { return test.param().name; });
 
 }  // namespace
