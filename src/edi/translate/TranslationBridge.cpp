@@ -79,9 +79,11 @@ void EdiTranslatorCore::HandOverNamedDelimiters(const EdiSegment& header) {
         }
     } else if (output.Id() == StandardId::Hl7) {
         const EdiDelimiters named = Hl7Standard::NamedBy(header, delimiters);
+        EdiDelimiters others = named;
+        others.subComponentSeparator = delimiters.subComponentSeparator;
         // A later message may have its bytes in other roles than those that the document tells.
         const char separator = named.subComponentSeparator;
-        if (!parser_.DelimitersKnown()) {
+        if (!parser_.DelimitersKnown() || others == delimiters) {
             delimiters = named;
         } else if (separator == '\0' || (!delimiters.EndsComponent(separator) &&
                                          separator != delimiters.releaseCharacter)) {

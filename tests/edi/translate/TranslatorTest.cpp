@@ -189,6 +189,8 @@ TEST(TranslatorTest, KeepsWhatIsUnusual) {
         {StandardId::Hl7, "MSH$%~\\#$A$B$C$D$2026$$ADT%A01$1$P$2.3\rPID$1$A#B%C$^&|\r"},
         {StandardId::Hl7, Replaced(kHl7Note, "hello",
                                    "\\P\\ \\H\\a\\N\\ \\.br\\\\.BR\\\\.sp+2\\ \\X0D0A\\ \\Zx1\\")},
+        // a backslash that somebody has doubled is the separator of sub-components
+        {StandardId::Hl7, "MSH|^~\\\\&|A|B|C|D|2026||ADT^A01|1|P|2.3\rPID|1|a&b^c\r"},
         // text that a line end has cut off its field
         {StandardId::Hl7,
          Replaced(kHl7Note, "hello\r", "fracture\r  of the left ^ wrist & C:\\x\r")},
