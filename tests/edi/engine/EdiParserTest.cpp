@@ -353,26 +353,33 @@ TEST(EdiParserTest, TakesTheObjectsOfEdifactByTheirLength) {
     const std::string unb = "UNB+UNOC:4+A+C+20260709:1200+7'";
     const std::string unh = unb + "UNH+1+MEDBIN:D:96A:UN'";
     const std::string start = "<UNB <UNH ";
-    ExpectStructures(StandardId::Edifact,
-                     {
-                         {unh + "UNO+5+R+T+11'Hello WorldUNP+11+5'UNT+4+1'UNZ+1+7'",
-                          start + "UNO[5][R][T][11] OBJECT[Hello World] UNP[11][5] >UNT >UNZ"},
-                         {unh + "UNO+5+R+T+13:2'USH+1'USA+2'\nUNB+'UNZ'?" + '\0' +
-                              "\xFFUST+1'UNP+13+5'UNT+7+1'UNZ+1+7'",
-                          start + "UNO[5][R][T][13^2] USH[1] USA[2] OBJECT[\nUNB+'UNZ'?" + '\0' +
-                              "\xFF] UST[1] UNP[13][5] >UNT >UNZ"},
-                         // Between the messages it counts as one of them.
-                         {unb + "UNO+5+R+T+3'a'bUNP+3+5'UNH+1+X:D:96A:UN'UNT+2+1'UNZ+2+7'",
-                          "<UNB UNO[5][R][T][3] OBJECT[a'b] UNP[3][5] <UNH >UNT >UNZ"},
-                         // Wrong lengths, another reference, none at all, and the end of the input
-                         {unh + "UNO+5+R+T+5'HelloUNP+11+6'UNT+4+1'UNZ+1+7'",
-                          start + "UNO[5][R][T][5] OBJECT[Hello] UNP[11][6] !1 !6 >UNT >UNZ"},
-                         {unh + "UNO+5+R+T+4'HelloUNP+5+5'UNT+4+1'UNZ+1+7'",
-                          start + "UNO[5][R][T][4] OBJECT[Hell] oUNP[5][5] !30 >UNT >UNZ"},
-                         {unh + "UNO+5'HelloUNP+5+5'UNT+4+1'UNZ+1+7'",
-                          start + "UNO[5] HelloUNP[5][5] !30 >UNT >UNZ"},
-                         {unh + "UNO+5+R+T+99'Hello", start + "UNO[5][R][T][99]"},
-                     });
+    ExpectStructures(
+        StandardId::Edifact,
+        {
+            {unh + "UNO+5+R+T+11'Hello WorldUNP+11+5'UNT+4+1'UNZ+1+7'",
+             start + "UNO[5][R][T][11] OBJECT[Hello World] UNP[11][5] >UNT >UNZ"},
+            {unh + "UNO+5+R+T+13:2'USH+1'USA+2'\nUNB+'UNZ'?" + '\0' +
+                 "\xFFUST+1'UNP+13+5'UNT+7+1'UNZ+1+7'",
+             start + "UNO[5][R][T][13^2] USH[1] USA[2] OBJECT[\nUNB+'UNZ'?" + '\0' +
+                 "\xFF] UST[1] UNP[13][5] >UNT >UNZ"},
+            // Where every segment has its own line, so has the object.
+            {unb + "\r\nUNH+1+MEDBIN:D:96A:UN'\r\nUNO+5+R+T+11'\r\nHello World\r\nUNP+11+5'\r\n"
+                   "UNT+4+1'\r\nUNZ+1+7'",
+             start + "UNO[5][R][T][11] OBJECT[Hello World] UNP[11][5] >UNT >UNZ"},
+            {unb + "\nUNH+1+MEDBIN:D:96A:UN'\nUNO+5+R+T+6'\nHello\nUNP+6+5'\nUNT+4+1'\nUNZ+1+7'",
+             start + "UNO[5][R][T][6] OBJECT[\nHello] UNP[6][5] >UNT >UNZ"},
+            // Between the messages it counts as one of them.
+            {unb + "UNO+5+R+T+3'a'bUNP+3+5'UNH+1+X:D:96A:UN'UNT+2+1'UNZ+2+7'",
+             "<UNB UNO[5][R][T][3] OBJECT[a'b] UNP[3][5] <UNH >UNT >UNZ"},
+            // Wrong lengths, another reference, none at all, and the end of the input
+            {unh + "UNO+5+R+T+5'HelloUNP+11+6'UNT+4+1'UNZ+1+7'",
+             start + "UNO[5][R][T][5] OBJECT[Hello] UNP[11][6] !1 !6 >UNT >UNZ"},
+            {unh + "UNO+5+R+T+4'HelloUNP+5+5'UNT+4+1'UNZ+1+7'",
+             start + "UNO[5][R][T][4] OBJECT[Hell] oUNP[5][5] !30 >UNT >UNZ"},
+            {unh + "UNO+5'HelloUNP+5+5'UNT+4+1'UNZ+1+7'",
+             start + "UNO[5] HelloUNP[5][5] !30 >UNT >UNZ"},
+            {unh + "UNO+5+R+T+99'Hello", start + "UNO[5][R][T][99]"},
+        });
 }
 
 TEST(EdiParserTest, JoinsHl7FieldsWithTheBackslashesThatTheyCameWith) {

@@ -116,7 +116,9 @@ int EdiParser::Feed(std::string_view block) {
             headerFree = std::exchange(fillerAhead_, 0);
         }
         std::size_t used = 0;
-        if (answer == Answer::Segment) {
+        if (IsAtObjectEnd()) {
+            RETURN_IF_ERROR(MeetObjectEnd(block, isLast, used));
+        } else if (answer == Answer::Segment) {
             used = 1;
             RETURN_IF_ERROR(EndSegmentAtLineFeed());
             headerFree = 0;
@@ -135,6 +137,9 @@ int EdiParser::Feed(std::string_view block) {
 }
 
 Answer EdiParser::LookForHeader(std::string_view text) {
+    if (std::size_t skipped = 0; IsAtObjectEnd()) {
+        return LookBehindObject(text, skipped);
+    }
     using Place = HeaderLookahead::Place;
     return lookahead_.Ask(text, atSegmentStart_ ? Place::SegmentStart : Place::LineFeed,
                           fillerAhead_);

@@ -121,6 +121,12 @@ private:
 
     // --- ObjectReading.cpp ---
     int ReadObject(std::string_view block, std::size_t& used);
+    bool IsAtObjectEnd() const {
+        return reading_ == Reading::Object && raw_.size() == package_.ObjectLength();
+    }
+    HeaderLookahead::Answer LookBehindObject(std::string_view text, std::size_t& skipped) const;
+    int MeetObjectEnd(std::string_view block, bool isLast, std::size_t& used);
+    int FinishReadObject(std::size_t skipped);
     int FinishObject();
 
     // --- HeaderDetection.cpp ---

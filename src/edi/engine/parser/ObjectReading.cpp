@@ -3,19 +3,68 @@
 
 #include "edi/engine/parser/EdiParser.h"
 
+namespace {
+
+constexpr std::size_t kTagLength = 3;
+
+std::size_t LineEndLength(std::string_view text) {
+    return text.starts_with("\r\n") ? 2 : text.starts_with('\r') || text.starts_with('\n') ? 1 : 0;
+}
+
+}  // namespace
+
 int EdiParser::ReadObject(std::string_view block, std::size_t& used) {
     const std::size_t left = package_.ObjectLength() - raw_.size();
     used = std::min(left, block.size());
-    RETURN_IF_ERROR(TakeBytes(block.substr(0, used), used == left));
-    if (used < left) {
+    // One that begins with a line end waits for what follows.
+    const bool isDone = used == left && LineEndLength(raw_.empty() ? block : raw_) == 0;
+    RETURN_IF_ERROR(TakeBytes(block.substr(0, used), isDone));
+    return isDone ? FinishReadObject(0) : 0;
+}
+
+// Where every segment has a line of its own, the line end behind the UNO is no part of the object.
+// What stands behind the object tells which it is. NeedsMore while that is too short.
+HeaderLookahead::Answer EdiParser::LookBehindObject(std::string_view text,
+                                                    std::size_t& skipped) const {
+    using Answer = HeaderLookahead::Answer;
+    const auto endsObject = [](std::string_view tag) {
+        return tag.starts_with(EdifactPackage::kTrailer) || EdifactPackage::ProtectsObject(tag);
+    };
+    const std::size_t lineEnd = LineEndLength(raw_);
+    for (const std::size_t length : {std::size_t{0}, lineEnd}) {
+        const std::string_view next = SkipFiller(text.substr(std::min(length, text.size())));
+        if (next.size() < kTagLength) {
+            return Answer::NeedsMore;
+        }
+        if (endsObject(next)) {
+            skipped = length;
+            return Answer::Segment;
+        }
+    }
+    skipped = 0;
+    return Answer::Segment;
+}
+
+// The object has its bytes, and begins with a line end.
+int EdiParser::MeetObjectEnd(std::string_view block, bool isLast, std::size_t& used) {
+    std::size_t skipped = 0;
+    if (LookBehindObject(block, skipped) == HeaderLookahead::Answer::NeedsMore && !isLast) {
+        held_ = block;
+        used = block.size();
         return 0;
     }
+    used = skipped;
+    RETURN_IF_ERROR(TakeBytes(block.substr(0, used), true));
+    return FinishReadObject(skipped);
+}
+
+int EdiParser::FinishReadObject(std::size_t skipped) {
     reading_ = Reading::Scanner;
     atSegmentStart_ = true;
     segment_.Reset();
     segment_.SetDelimiters(scanner_.Delimiters());
     RETURN_IF_ERROR(segment_.SetTag(EdifactPackage::kObject));
-    RETURN_IF_ERROR(segment_.AddElement(raw_));
+    RETURN_IF_ERROR(segment_.AddElement(std::string_view(raw_).substr(skipped)));
     return FinishObject();
 }
 
