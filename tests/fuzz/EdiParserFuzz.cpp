@@ -41,8 +41,8 @@ public:
 
 private:
     int Keep(const EdiSegment& segment, bool endsInterchange = false) {
-        // What the parser builds has no element, nor has a line of text.
-        if (segment.ElementCount() > 0 || segment.Tag().size() > 3) {
+        // The headers and trailers that the parser builds have no element, nor has a line of text.
+        if (segment.ElementCount() > 0 || standard->Classify(segment.Tag()) == Envelope::None) {
             Delivered& kept = delivered[parser.BytesParsed(true)];
             kept = {kept.text + ShowSegment(segment), segment.Delimiters(), endsInterchange};
         }

@@ -34,7 +34,7 @@ public:
     Translator(StandardId standard, int from, int to, unsigned seed)
         : EdiTranslatorCore(standard), random_(seed) {
         SetSink(this);
-        SetSuffix(standard == StandardId::Vda ? 3 : 0);  // without one, records would run together
+        SetSuffix(standard == StandardId::Vda ? 2 : 0);  // without one, records would run together
         SetInputFormat(from);
         SetOutputFormat(to);
         const char* reply = nullptr;
