@@ -33,17 +33,16 @@ int main(int argc, char** argv) {
     QuorvelEDI_CertMgr_Set(manager, QUORVELEDI_CERTMGR_CERT_STORE_TYPE, 0, QUORVELEDI_INT(2), 0);
     config("CertPublicKeyAlgorithm=ECDSA_P256");
 
-    /* A certificate has only the extensions that are set: this one says "is a CA". */
-    config("CertCustomExtensionCount=1");
-    config("CertCustomExtensionOID[0]=2.5.29.19");
-    config("CertCustomExtensionValue[0]=30030101ff");
-    config("CertCustomExtensionCritical[0]=True");
+    /* Who may sign certificates is a CA. */
+    QuorvelEDI_CertMgr_Set(manager, QUORVELEDI_CERTMGR_CERT_KEY_USAGE, 0,
+                           "Certificate Signing, CRL Signing", 0);
     config("CertValidityTime=3650");
     call(QUORVELEDI_CERTMGR_DO_CREATE_CERTIFICATE, "CN=Example CA, O=Example", QUORVELEDI_INT(1));
     show("", QUORVELEDI_CERTMGR_CERT_ENCODED);
 
     /* The CA is selected now, and signs. Then the new certificate is the selection. */
-    config("CertCustomExtensionCount=0");
+    QuorvelEDI_CertMgr_Set(manager, QUORVELEDI_CERTMGR_CERT_KEY_USAGE, 0,
+                           "Digital Signature, Key Agreement", 0);
     config("CertValidityTime=90");
     config("SubjectAltNames=dns:as2.example.com");
     config("CertExtendedKeyUsage=1.3.6.1.5.5.7.3.1");

@@ -74,6 +74,7 @@ void CertificateSlot::SetStoreType(StoreType type) {
 int CertificateSlot::SetSubject(const char* subject) {
     const ByteString copy(ViewOf(subject));
     RETURN_IF_ERROR(TakeOverProfile());
+    own_.SetCodePage(GetCodePage());
     RETURN_IF_ERROR(TakeChoice(own_.SetCertSubject(copy.Data())));
     return RequirePrivateKey();
 }
@@ -85,12 +86,10 @@ int CertificateSlot::TakeOverProfile() {
     return ReportResultOf(*this, own_, code);
 }
 
-// A store without the wanted subject shows its first certificate, which must not serve instead.
 int CertificateSlot::TakeChoice(int code) {
     loadFailure_.reset();
     if (ReportResultOf(*this, own_, code) != 0) {
         loadFailure_ = LastErrorText();
-        (void)own_.SetCertSubject("");
     }
     return code;
 }
@@ -98,5 +97,7 @@ int CertificateSlot::TakeChoice(int code) {
 int CertificateSlot::RequirePrivateKey() {
     const bool lacksKey =
         missingKeyText_ != nullptr && HasCertificate() && !Loaded().HasPrivateKey();
-    return lacksKey ? ReportFailure(kNoPrivateKey, missingKeyText_) : 0;
+    return lacksKey ? ReportFailure(kNoPrivateKey,
+                                    {missingKeyText_, Selection().Selection().MissingKeyNote()})
+                    : 0;
 }

@@ -2,7 +2,7 @@
 
 #include "auth/ChannelBindings.h"
 #include "auth/TokenDump.h"
-#include "platform/text/text.h"
+#include "runtime/text/HostText.h"
 
 namespace {
 
@@ -22,17 +22,6 @@ const char* BoolText(bool value) {
     return value ? "True" : "False";
 }
 
-// The system's library reads UTF-8. No copy of a password is left behind on the way.
-int SecretToUtf8(std::string_view text, std::uint32_t codePage, SecretString& utf8) {
-    if (text.empty() || platform::ResolveCodePage(codePage) == platform::kUtf8CodePage) {
-        return utf8.Assign(text);
-    }
-    SecretString wide;
-    RETURN_IF_ERROR(wide.AssignAsWideN(text, codePage));
-    return utf8.AssignFromWideN(wide.WideView().data(), std::ssize(wide.WideView()),
-                                platform::kUtf8CodePage);
-}
-
 }  // namespace
 
 void SspiAuthenticator::Clear() {
@@ -49,8 +38,8 @@ int SspiAuthenticator::SetCredentials(std::string_view package, std::string_view
     FreeCredentials();
     package_ = package;
     SecretString name, secret;
-    RETURN_IF_ERROR(SecretToUtf8(account, GetCodePage(), name));
-    RETURN_IF_ERROR(SecretToUtf8(password, GetCodePage(), secret));
+    RETURN_IF_ERROR(HostTextToUtf8(account, GetCodePage(), name));
+    RETURN_IF_ERROR(HostTextToUtf8(password, GetCodePage(), secret));
     account_ = AccountName(name.View());
     RETURN_IF_ERROR(password_.Replace(secret.View()));
     return AcquireCredentials();

@@ -16,6 +16,7 @@ CertStore& SocketBase::Certificates() {
         certificates_ = std::make_unique<CertStore>();
         (void)certificates_->SetStore("MY");  // too short to need memory
     }
+    certificates_->SetCodePage(GetCodePage());
     return *certificates_;
 }
 

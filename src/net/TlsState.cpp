@@ -35,8 +35,9 @@ int DescribeSelection(const CertStore& selection, CertificateChoice& choice) {
 }
 
 int LoadChoice(const CertificateChoice& choice, std::string_view furtherIssuers,
-               TlsIdentityPtr& identity) {
+               std::uint32_t codePage, TlsIdentityPtr& identity) {
     CertStore store;
+    store.SetCodePage(codePage);
     RETURN_IF_ERROR(store.Load(choice.store.View(), choice.password.View(), choice.subject.View(),
                                static_cast<StoreType>(choice.storeType)));
     identity = MakeIdentity(store, furtherIssuers);
@@ -49,8 +50,9 @@ TlsIdentitySelector MakeSelector(const TlsCallbackAdapter& adapter, const CertSt
     const auto describe = [&adapter, &selection](CertificateChoice& choice) {
         return adapter.IsClosed() ? 0 : DescribeSelection(selection, choice);
     };
-    const auto load = [furtherIssuers](const CertificateChoice& choice, TlsIdentityPtr& identity) {
-        return LoadChoice(choice, furtherIssuers, identity);
+    const auto load = [furtherIssuers, codePage = selection.GetCodePage()](
+                          const CertificateChoice& choice, TlsIdentityPtr& identity) {
+        return LoadChoice(choice, furtherIssuers, codePage, identity);
     };
     return {describe, load};
 }

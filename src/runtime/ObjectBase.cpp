@@ -5,6 +5,12 @@
 #include "platform/system.h"
 #include "runtime/SettingTable.h"
 
+namespace {
+
+constexpr char kLastErrorSetting[] = "LastError";
+
+}  // namespace
+
 void ObjectBase::ResetState() {
     lastErrorCode_ = 0;
     lastErrorText_.Clear();
@@ -54,9 +60,15 @@ int ObjectBase::ConfigText(const char* request, const char*& reply) {
     reply = configReply_.Data();
     ConfigSetting setting;
     RETURN_IF_ERROR(setting.Parse(request));
+    if (!setting.NameIs(kLastErrorSetting)) {
+        SetErrorText({});
+    }
     // Built apart: a handler behind the setting may run another request.
     ByteString answer;
     const int code = Config(setting, answer);
+    if (code != 0 && code != kOutOfMemory.code && lastErrorText_.IsEmpty()) {
+        ReportFailure(code, {"The setting \"", setting.name.View(), "\" refuses this request."});
+    }
     setting.value.Wipe();  // it may be a password
     configReply_ = std::move(answer);
     reply = configReply_.Data();
@@ -66,7 +78,9 @@ int ObjectBase::ConfigText(const char* request, const char*& reply) {
 const SettingTable& ObjectBase::GetSettingTable() const {
     static constexpr SettingRow kRows[] = {
         FunctionSetting<&ObjectBase::ConfigCodePage>(
-            "CodePage", "0", "Code page of texts that are exchanged as UTF-16; 0 is UTF-8"),
+            "CodePage", "0",
+            "Code page of the host's texts; 0 is UTF-8. Clients send logins and names of files in "
+            "it"),
         FunctionSetting<&ObjectBase::ConfigCharsetMode>("CharsetMode", "0",
                                                         "1 marks texts as Shift-JIS"),
         FieldSetting<&ObjectBase::logDebugFile_>("LogDebugFile", "",
@@ -74,7 +88,7 @@ const SettingTable& ObjectBase::GetSettingTable() const {
         FieldSetting<&ObjectBase::logDebugOption_>(
             "LogDebugOption", "0",
             "Bit 0 adds hex dumps of what is sent and received to the debug log"),
-        FunctionSetting<&ObjectBase::ConfigLastError>("LastError", kReadOnly,
+        FunctionSetting<&ObjectBase::ConfigLastError>(kLastErrorSetting, kReadOnly,
                                                       "The text of the last error"),
         FunctionSetting<&ObjectBase::ConfigZeroMemory>(
             "ZeroMemory", "False",

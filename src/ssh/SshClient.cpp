@@ -233,6 +233,7 @@ int SshClient::SetCertStore(std::string_view store) {
 }
 
 int SshClient::SetCertSubject(const char* subject) {
+    credentials_.key.SetCodePage(GetCodePage());
     return ReportResultOf(*this, credentials_.key, credentials_.key.SetCertSubject(subject));
 }
 

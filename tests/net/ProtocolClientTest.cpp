@@ -74,6 +74,16 @@ TEST_F(ProtocolClientTest, ConnectionTimeoutBoundsOnlyTheConnect) {
     EXPECT_EQ(client.GetTimeout(), 3600);
 }
 
+TEST_F(ProtocolClientTest, AnInternationalNameIsSoughtInItsAsciiForm) {
+    ASSERT_EQ(client.SetFirewallHost("127.0.0.1"), 0);  // which would look it up
+    client.SetFirewallType(2);
+    ASSERT_EQ(client.SetRemoteHost("*müller.example"), 0);
+    EXPECT_EQ(client.RemoteHostName(), "xn--mller-kva.example");
+    client.SetCodePage(1252);
+    ASSERT_EQ(client.SetRemoteHost("m\xFCller.example"), 0);
+    EXPECT_EQ(client.RemoteHostAsSet(), "xn--mller-kva.example");
+}
+
 class OperationClient : public Recorded<ProtocolClient> {
 public:
     static constexpr Failure kBusy{143, "Busy."};

@@ -24,7 +24,10 @@ constexpr PropertyRow PartProperty(int id, const char* name, const char* summary
     };
     if constexpr (!std::is_same_v<decltype(kSetter), std::nullptr_t>) {
         row.set = [](ObjectBase& engine, int index, const Value& value) {
-            ObjectBase& part = setting_rows::Reach<kPart>(engine);
+            auto& part = setting_rows::Reach<kPart>(engine);
+            if constexpr (std::is_same_v<decltype(part), CertificateSlot&>) {
+                part.SetCodePage(engine.GetCodePage());
+            }
             const int code = frame::CallSetter<kSetter, kIndexed>(part, index, value);
             return ReportResultOf(engine, part, code);
         };

@@ -15,10 +15,9 @@ public:
     const char* GetAltNames() { return Store().GetSubjectAltNames(false); }
     int GetHasPrivateKey() const { return HasPrivateKey(); }
     int SetKeyUsage(const char* text) {
-        const int bits = KeyUsageBitsFromText(text);
-        if (bits == 0 && !IsEmptyStr(text)) {
-            return ReportFailure(kBadArgument, "Unknown key usage.");
-        }
+        int bits = 0;
+        RETURN_IF_ERROR(
+            ReportResult(*this, KeyUsageBitsFromText(ViewOf(text), bits), "Unknown key usage."));
         SetUsageFlags(bits);
         return 0;
     }

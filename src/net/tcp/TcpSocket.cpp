@@ -1,9 +1,11 @@
 // Addresses, options, connecting through to the end of a proxy's negotiation, and closing.
 #include "net/tcp/TcpSocket.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "net/TlsLink.h"
+#include "runtime/codec/Punycode.h"
 
 using platform::Address;
 using platform::CloseMode;
@@ -57,9 +59,23 @@ int TcpSocket::SetRemoteHost(const char* text) {
     if (IsSocketOpen()) {
         return ReportFailure(kRemoteHostInUse);
     }
-    remoteHost_ = ViewOf(text);
+    RETURN_IF_ERROR(StoreRemoteHost(ViewOf(text)));
     remoteAddress_.reset();
     return UsesProxy() ? 0 : ResolveHost(remoteHost_, remoteAddress_.emplace());
+}
+
+// Resolvers, proxies and certificates know an international name only in its ASCII form.
+int TcpSocket::StoreRemoteHost(std::string_view host) {
+    const auto isAscii = [](char c) { return (c & 0x80) == 0; };
+    if (std::ranges::all_of(host, isAscii)) {
+        remoteHost_ = host;
+        return 0;
+    }
+    const std::size_t start = host.starts_with('*') ? 1 : 0;
+    ByteString ascii(host.substr(0, start));
+    RETURN_IF_ERROR(AppendIdnHostName(ascii, host.substr(start), GetCodePage()));
+    remoteHost_ = ascii.View();
+    return 0;
 }
 
 std::string_view TcpSocket::RemoteHostName() const {

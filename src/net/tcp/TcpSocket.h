@@ -339,6 +339,7 @@ private:
     int ConfigLinger(const ConfigSetting& request, ByteString& reply);
     int ConfigLingerTime(const ConfigSetting& request, ByteString& reply);
     int ConfigLogPackets(const ConfigSetting& request, ByteString& reply);
+    int StoreRemoteHost(std::string_view host);
     int ConfigNoDelay(const ConfigSetting& request, ByteString& reply);
     int ConfigSocketHandle(const ConfigSetting& request, ByteString& reply);
     int ConfigSplitLines(const ConfigSetting& request, ByteString& reply);

@@ -13,7 +13,9 @@ int TcpSocket::PrepareTls(TlsRole role) {
     if (!refusal.reason.empty()) {
         OnSslLog(refusal.reason.c_str());
     }
-    return code == 0 ? 0 : ReportFailure(code, refusal.text);
+    return code == 0
+               ? 0
+               : ReportFailure(code, {refusal.text, Certificates().Selection().MissingKeyNote()});
 }
 
 int TcpSocket::CreateTlsChannel(TlsRole role, TlsCallbackAdapter& adapter,

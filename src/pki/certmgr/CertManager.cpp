@@ -30,7 +30,7 @@ void CertManager::LogInfo(std::initializer_list<std::string_view> pieces) {
 void CertManager::ClearCertificate(bool withStore) {
     isEnumerating_ = false;
     encodesExport_ = false;
-    issuing_.RestoreDefaults(withStore);
+    issuing_.RestoreDefaults();
     if (withStore) {
         store_.Reset();
         for (SecretString* text : {&encodedText_, &privateKeyText_, &publicKeyText_, &jwkText_}) {
@@ -78,6 +78,7 @@ int CertManager::SetCertSubject(const char* subject) {
     LogInfo({"Parsing certificate: \n\tSubject: ", subject_.View(),
              "\n\tStore Type: ", StoreTypeName(storeType_)});
     ByteString trace;
+    store_.SetCodePage(GetCodePage());
     int code =
         store_.Load(storeName_.View(), storePassword_.View(), subject_.View(), storeType_, &trace);
     if (code == 0 && storeType_ == StoreType::Auto) {

@@ -143,8 +143,9 @@ private:
     int CreateWithoutKey(const Creation& creation);
     int Deliver(const Creation& creation, std::string_view file, StoreType format);
     int TakeIssuer(CertificateOrder& order, const CertStore& issuer);
+    int TakeSubject(std::string_view text, ByteString& subject);
     int BuildExtensions(const IssuingSettings& settings, ExtensionList& extensions);
-    int FindRequestKey(std::string_view name, KeyPtr& key) const;
+    int FindKey(std::string_view name, KeyPtr& key);
 
     int AddSelectionTo(const platform::StoreName& store, ImportAction action);
     void LogKeyTags(const ExportOrder& order);

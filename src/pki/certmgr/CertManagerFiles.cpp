@@ -6,6 +6,7 @@
 #include "pki/stores/StoreTypes.h"
 #include "runtime/io/File.h"
 #include "runtime/io/FileHelpers.h"
+#include "runtime/text/HostText.h"
 
 namespace {
 
@@ -18,6 +19,7 @@ constexpr Failure kNotDeleted{287, "Cannot delete certificate"};
 constexpr Failure kTargetNotOpened{kStoreNotOpened, "Cannot open certificate store"};
 constexpr Failure kNothingToAdd{kCertificateNotFound, "The certificate could not be found"};
 constexpr Failure kNotAdded{282, "Cannot add certificate to store"};
+constexpr Failure kOtherKey{282, "The certificate is for another key"};
 constexpr int kUnknownOutputFormat = 202;
 
 std::string_view ImportActionName(ImportAction action) {
@@ -47,27 +49,17 @@ int EncodeAsText(std::string_view format, SecretString& bytes) {
     return bytes.Replace(text.View());
 }
 
-// An authority may answer a request with its whole chain, in any order. Of certificates that don't
-// fit the key the first is taken.
-CertificatePtr FindCertificateOf(const char* keyName, const SystemStore& store,
-                                 std::string_view answer) {
-    if (CertStore contents; contents.LoadEncoded(answer, StoreType::Auto) == 0) {
-        for (const CertificatePtr& certificate : contents.Selection().ListCertificates()) {
-            KeyPtr key;
-            if (store.FindKey({certificate, keyName}, key) != 0) {
-                return nullptr;
-            }
-            if (key != nullptr) {
-                return certificate;
-            }
+// An authority may answer a request with its whole chain, in any order.
+int FindCertificateOf(const KeyMaterial& key, std::string_view answer,
+                      CertificatePtr& certificate) {
+    CertStore contents;
+    RETURN_IF_ERROR(contents.LoadEncoded(answer, StoreType::Auto));
+    for (const CertificatePtr& candidate : contents.Selection().ListCertificates()) {
+        if (HaveSamePublicKey(candidate->tbs.publicKey.key, key)) {
+            certificate = candidate;
         }
     }
-    ByteString der;
-    CertificatePtr first;
-    return DecodePemText(der, "CERTIFICATE", answer, "", false) == 0 &&
-                   X509Certificate::ParseFromDer(der, first) == 0
-               ? first
-               : nullptr;
+    return 0;
 }
 
 }  // namespace
@@ -107,8 +99,8 @@ int CertManager::WriteExport(const ExportedData& exported, std::string_view path
 
 int CertManager::ExportCertificate(const char* pathText, const char* password) {
     const std::string path(pathText);
-    const ExportOrder order{exportFormat_, exportsPrivateKey_, SecretString(password),
-                            comment_.Data(), jwkMembers_};
+    ExportOrder order{exportFormat_, exportsPrivateKey_, {}, comment_.Data(), jwkMembers_};
+    RETURN_IF_ERROR(HostTextToUtf8(password, GetCodePage(), order.password));
     const StoreSelection selection = store_.Selection();
     const bool encodes = encodesExport_ && IsBinaryFormat(order.format);
     exportedData_.Wipe();
@@ -179,6 +171,7 @@ int CertManager::ImportCertificate(const char* dataOrPath, const char* passwordT
              ", subject: ", subject, ")"});
     // Loaded aside, since the events that follow may select something else.
     CertStore input;
+    input.SetCodePage(GetCodePage());
     ByteString trace;
     const int code = input.Load(data.View(), password.View(), subject, importType_, &trace);
     LogInfo({trace.View()});
@@ -209,12 +202,18 @@ int CertManager::ImportSignedCertificate(std::string_view encoded, const char* k
     if (!place || platform::CheckStore({*place, std::string(storeName_.View())}) != 0) {
         return ReportFailure(kSystemStoreNotOpened);
     }
-    const SystemStore store({*place, std::string(storeName_.View())});
-    SystemStore::Item item{FindCertificateOf(keyName, store, encoded), keyName};
-    if (item.certificate == nullptr) {
+    KeyPtr key;
+    RETURN_IF_ERROR(FindKey(keyName, key));
+    SystemStore::Item item{nullptr, keyName};
+    if (FindCertificateOf(*key, encoded, item.certificate) != 0) {
         return ReportSystemFailure(*this, kNotAdded, kBadEncodingNumber);
     }
-    if (const auto number = store.Add(item, nullptr, keyType_, ImportAction::Replace);
+    if (item.certificate == nullptr) {
+        return ReportFailure(kOtherKey);
+    }
+    const SystemStore store({*place, std::string(storeName_.View())});
+    const KeyMaterial* unsavedKey = item.keyName.empty() ? key.get() : nullptr;
+    if (const auto number = store.Add(item, unsavedKey, keyType_, ImportAction::Replace);
         number != 0) {
         return ReportSystemFailure(*this, kNotAdded, number);
     }

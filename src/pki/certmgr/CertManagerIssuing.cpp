@@ -1,6 +1,7 @@
 // The new certificates and requests of a CertManager.
 #include <set>
 
+#include "pki/asn1/OidText.h"
 #include "pki/certmgr/CertManager.h"
 #include "pki/certmgr/CertManagerFiles.h"
 #include "pki/certmgr/CertificateRequest.h"
@@ -8,9 +9,11 @@
 #include "pki/keyfiles/Pem.h"
 #include "pki/keyfiles/pkcs/Pkcs12Writer.h"
 #include "pki/stores/StoreTypes.h"
+#include "pki/x509/DistinguishedName.h"
 #include "pki/x509/GeneralNames.h"
 #include "runtime/io/File.h"
 #include "runtime/io/FileHelpers.h"
+#include "runtime/text/HostText.h"
 
 namespace {
 
@@ -22,10 +25,13 @@ constexpr char kNotDelivered[] = "Failed to export the certificate to cert store
 constexpr char kNotSelected[] = "Failed to set created certificate to Cert property.";
 constexpr std::uint32_t kBadSignature = 0x80090006;
 
-// The host's own come first, and none may stand twice (RFC 5280, section 4.2).
+// The host's own come first, and none may stand twice (RFC 5280, section 4.2). Which keys there are
+// is not for a request to say.
 void AddRequestedExtensions(ExtensionList requested, const std::vector<std::string>& ignored,
                             ExtensionList& list) {
     std::set<std::string> taken(ignored.begin(), ignored.end());
+    taken.emplace(Oid::kSubjectKeyIdentifier);
+    taken.emplace(Oid::kAuthorityKeyIdentifier);
     for (const X509Extension& extension : list) {
         taken.emplace(extension.oid.View());
     }
@@ -68,7 +74,7 @@ int MakeStandIn(const CertificateRequest& request, CertificatePtr& certificate) 
 
 // One new certificate, with its own copy of all that a handler could change meanwhile.
 struct CertManager::Creation {
-    std::string subject;
+    ByteString subject;
     IssuingSettings settings;
     SecretString storeName, password;
     StoreType storeType;
@@ -89,16 +95,39 @@ int CertManager::TakeIssuer(CertificateOrder& order, const CertStore& issuer) {
         return ReportFailure(kNoIssuer);
     }
     if (!issuer.HasKeyPrivatePart()) {
-        return ReportSystemFailure(*this, kNoIssuerKey, platform::kNoSuchKey);
+        const std::string note = issuer.Selection().MissingKeyNote();
+        return note.empty() ? ReportSystemFailure(*this, kNoIssuerKey, platform::kNoSuchKey)
+                            : ReportFailure(kNoIssuerKey.code, {kNoIssuerKey.text, ".", note});
     }
-    order.issuerDer = issuer.GetSelected()->tbs.subjectDer;
+    const X509Certificate& certificate = *issuer.GetSelected();
+    order.issuerDer = certificate.tbs.subjectDer;
+    if (const X509Extension* own = certificate.FindExtension(Oid::kSubjectKeyIdentifier)) {
+        // A malformed one names no key.
+        (void)DerReader(own->Content())
+            .ReadContent(DerTag::kOctetString, order.issuerKeyIdentifier);
+    }
     order.issuerKey = issuer.GetSelectedKey().get();
     return 0;
 }
 
+// From the host's code page, and with all its parts known.
+int CertManager::TakeSubject(std::string_view text, ByteString& subject) {
+    SecretString utf8;
+    PackedStringList pairs;
+    RETURN_IF_ERROR(HostTextToUtf8(text, GetCodePage(), utf8));
+    RETURN_IF_ERROR(SplitDistinguishedName(utf8.View(), pairs));
+    for (auto part = pairs.begin(); part != pairs.end(); ++part, ++part) {
+        if (!IsDottedOid(*part)) {
+            return ReportFailure(kDerCannotEncode,
+                                 {"Unknown part of the subject: \"", *part, "\"."});
+        }
+    }
+    return subject.AssignString(utf8);
+}
+
 int CertManager::BuildExtensions(const IssuingSettings& settings, ExtensionList& extensions) {
     ByteString errorText;
-    const int code = settings.BuildExtensions(extensions, errorText);
+    const int code = settings.BuildExtensions(GetCodePage(), extensions, errorText);
     return ReportResult(*this, code, errorText.View());
 }
 
@@ -111,19 +140,20 @@ int CertManager::IssueWithSelection(const char* subject, int serial) {
 }
 
 int CertManager::CreateCertificate(const char* subject, int serial, bool selfSigned) {
-    Creation creation{subject,
+    Creation creation{{},
                       issuing_,
                       SecretString(storeName_.View()),
                       SecretString(storePassword_.View()),
                       storeType_,
                       importAction_};
     RETURN_IF_ERROR(creation.issuer.CopyFrom(store_));
+    RETURN_IF_ERROR(TakeSubject(subject, creation.subject));
     const bool wouldReplaceIssuer =
         !selfSigned && creation.HasFile() && MayBeSameFile(selectionFile_, storeName_.View());
     const IssuingSettings& settings = creation.settings;
     using std::to_string;
-    LogInfo({"Creating certificate using internal security API:\n\tSubject: ", creation.subject,
-             "\n\tSerial Number : ", to_string(serial),
+    LogInfo({"Creating certificate using internal security API:\n\tSubject: ",
+             creation.subject.View(), "\n\tSerial Number : ", to_string(serial),
              "\n\tValidity Offset : ", to_string(settings.validityOffsetDays),
              "\n\tValidity Time: ", to_string(settings.validityDays),
              "\n\tIssuer: null\n\tCSP: null\n\tKey Length: ", to_string(settings.keyBits),
@@ -131,7 +161,7 @@ int CertManager::CreateCertificate(const char* subject, int serial, bool selfSig
              "\n\tPublic Key Algorithm: ", settings.keyAlgorithm});
 
     creation.order = settings.StartOrder(serial);
-    creation.order.subject = creation.subject;
+    creation.order.subject = creation.subject.View();
     RETURN_IF_ERROR(selfSigned ? 0 : TakeIssuer(creation.order, creation.issuer));
     RETURN_IF_ERROR(BuildExtensions(settings, creation.extensions));
     creation.order.extensions = creation.extensions;
@@ -152,12 +182,12 @@ int CertManager::CreateCertificate(const char* subject, int serial, bool selfSig
 
 int CertManager::CreateContainer(const Creation& creation) {
     LogInfo({"Creating PFX certificate and setting it to the Certificate property."});
-    const std::string_view password = creation.password.View();
-    SecretString file;
+    SecretString password, file;
+    RETURN_IF_ERROR(HostTextToUtf8(creation.password.View(), GetCodePage(), password));
     RETURN_IF_ERROR(
         ReportResult(*this,
                      CreatePkcs12WithNewKey(creation.order, creation.settings.keyAlgorithm,
-                                            creation.settings.keyBits, password, file),
+                                            creation.settings.keyBits, password.View(), file),
                      "Failed to create PFX certificate."));
     return Deliver(creation, file.View(), StoreType::PfxBlob);
 }
@@ -193,6 +223,7 @@ int CertManager::Deliver(const Creation& creation, std::string_view file, StoreT
     } else if (creation.HasFile()) {
         LogInfo({"Writing newly created certificate data to file: ", storeName, "."});
     }
+    store_.SetCodePage(GetCodePage());
     const int loaded = TakeSelection(store_.Load(file, creation.password.View(), "*", format));
     RETURN_IF_ERROR(ReportResult(*this, loaded, kNotSelected));
     if (place) {
@@ -209,8 +240,9 @@ int CertManager::Deliver(const Creation& creation, std::string_view file, StoreT
 int CertManager::GenerateCsr(const char* subject, const char* keyName, const char*& request) {
     request = "";
     KeyPtr key;
-    RETURN_IF_ERROR(ReportResult(*this, FindRequestKey(keyName, key)));
-    ByteString subjectDer, pem;
+    RETURN_IF_ERROR(FindKey(keyName, key));
+    ByteString name, subjectDer, pem;
+    RETURN_IF_ERROR(TakeSubject(subject, name));
     if (!issuing_.requestSubjectPairs.empty()) {
         if (const int code = BuildNameFromOidPairs(issuing_.requestSubjectPairs, subjectDer)) {
             return ReportSystemFailure(*this, {code, "Cannot parse certificate subject"},
@@ -218,7 +250,7 @@ int CertManager::GenerateCsr(const char* subject, const char* keyName, const cha
         }
     }
     RETURN_IF_ERROR(
-        ReportResult(*this, BuildRequest(issuing_, *key, subject, subjectDer.View(), pem)));
+        ReportResult(*this, BuildRequest(issuing_, *key, name.View(), subjectDer.View(), pem)));
     signedText_ = std::move(pem);
     request = signedText_.Data();
     return 0;
@@ -230,7 +262,7 @@ int CertManager::SignCsr(std::string_view text, int serial, const char*& pem) {
     if (request.Parse(text) != 0) {
         return ReportSystemFailure(*this, kBadRequest, kBadEncodingNumber);
     }
-    if (request.HasWrongSignature()) {
+    if (!request.IsSigned()) {
         return ReportSystemFailure(*this, kBadRequest, kBadSignature);
     }
     ExtensionList extensions;

@@ -11,14 +11,11 @@ using platform::StorePlace;
 constexpr Failure kKeyNameTaken{
     221, "Could not create new key: A key with the same name already exists"};
 constexpr Failure kKeyNotDeleted{221, "Could not delete key"};
-constexpr std::string_view kKeyNameTag = "__KEY_NAME__";
+constexpr Failure kNoKeyCreated{221, "Without a name this needs a key that CreateKey has made"};
+constexpr Failure kNoNamedKey{221, "Could not find key"};
 
 StorePlace KeyPlaceOf(StoreType type) {
     return PlaceOf(type).value_or(StorePlace::User);
-}
-
-bool IsEdwardsKey(const KeyMaterial& key) {
-    return key.kind == KeyMaterial::Kind::OctetCurve;
 }
 
 }  // namespace
@@ -30,9 +27,8 @@ int CertManager::CreateKey(const char* name) {
     const auto key = std::make_shared<KeyMaterial>();
     createdKey_ = nullptr;
     RETURN_IF_ERROR(ReportResult(*this, issuing_.GenerateNamedKey(*key)));
-    RETURN_IF_ERROR(key->SetAttribute(kKeyNameTag, name));
     createdKey_ = key;
-    if (IsEdwardsKey(*key) || IsEmptyStr(name)) {
+    if (IsEmptyStr(name)) {
         return 0;
     }
     const std::uint32_t number =
@@ -48,21 +44,17 @@ int CertManager::DeleteKey(const char* name) {
     return number == 0 ? 0 : ReportSystemFailure(*this, kKeyNotDeleted, number);
 }
 
-// A name that nobody knows gets a new key. One whose key can't be read must not.
-int CertManager::FindRequestKey(std::string_view name, KeyPtr& key) const {
-    if (createdKey_ != nullptr && IsEdwardsKey(*createdKey_) &&
-        createdKey_->GetAttribute(kKeyNameTag) == name) {
+// The empty name stands for the key of the last CreateKey, which the host can read.
+int CertManager::FindKey(std::string_view name, KeyPtr& key) {
+    if (name.empty()) {
         key = createdKey_;
-        return 0;
+        return key != nullptr ? 0 : ReportFailure(kNoKeyCreated);
     }
+    std::uint32_t number = platform::kNoSuchKey;
     for (const StorePlace place : {KeyPlaceOf(storeType_), StorePlace::User}) {
-        if (const auto number = ReadNamedKey(place, name, key); number != platform::kNoSuchKey) {
-            return static_cast<int>(number);
-        }
+        number = number == platform::kNoSuchKey ? ReadNamedKey(place, name, key) : number;
     }
-    const auto fresh = std::make_shared<KeyMaterial>();
-    key = fresh;
-    return issuing_.GenerateNamedKey(*fresh);
+    return number == 0 ? 0 : ReportSystemFailure(*this, kNoNamedKey, number);
 }
 
 int CertManager::ListKeys(const char*& lines) {

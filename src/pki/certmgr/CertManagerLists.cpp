@@ -143,16 +143,21 @@ int CertManager::WalkToken(ByteString& lines) {
 }
 
 int CertManager::WalkContents(ByteString& lines) {
-    CertStore fresh;
-    CertStore& store = HasCertificate() && !isSelectionCurrent_ ? fresh : store_;
-    if (!store.HasSelection()) {
-        int code =
-            store.Load(storeName_.View(), storePassword_.View(), subject_.View(), storeType_);
-        code = code == kNoSuchSubject.code ? 0 : code;
-        RETURN_IF_ERROR(&store == &store_ ? TakeSelection(code)
-                                          : ReportResultOf(*this, store, code));
+    if (!HasCertificate()) {
+        store_.SetCodePage(GetCodePage());
+        const int code =
+            store_.Load(storeName_.View(), storePassword_.View(), subject_.View(), storeType_);
+        // Whoever looks for the right subject wants the list all the more.
+        RETURN_IF_ERROR(code == kNoSuchSubject.code ? 0 : TakeSelection(code));
     }
-    const StoreSelection selection = store.Selection();
+    CertStore fresh;
+    const bool isOpen = HasCertificate() && isSelectionCurrent_;
+    if (!isOpen) {
+        fresh.SetCodePage(GetCodePage());
+        const int code = fresh.Load(storeName_.View(), storePassword_.View(), "*", storeType_);
+        RETURN_IF_ERROR(ReportResultOf(*this, fresh, code));
+    }
+    const StoreSelection selection = (isOpen ? store_ : fresh).Selection();
     const std::vector<CertificatePtr> certificates = selection.ListCertificates();
     for (auto next = certificates.rbegin(); next != certificates.rend(); ++next) {
         RETURN_IF_ERROR(ReportCertificate(

@@ -24,6 +24,25 @@ bool IsArrayOrNothing(std::string_view text) {
            (text.starts_with('[') && parser.ParseText(text) == 0 && parser.IsComplete());
 }
 
+bool IsNumber(std::string_view text) {
+    const bool isHex = text.starts_with("0x") || text.starts_with("0X");
+    text.remove_prefix(isHex ? 2 : text.starts_with('-') || text.starts_with('+') ? 1 : 0);
+    return !text.empty() && std::ranges::all_of(text, isHex ? IsHexDigit : IsAsciiDigit);
+}
+
+// A setting of new certificates where 0, which any other text would give, does harm.
+template <auto... kPath>
+constexpr SettingRow NumberSetting(const char* name, const char* initial, const char* summary) {
+    return {name, initial, summary,
+            [](ObjectBase& self, const ConfigSetting& request, ByteString& reply) {
+                if (!request.isQuery && !IsNumber(request.value.View())) {
+                    return self.ReportFailure(kBadArgument,
+                                              {"\"", request.value.View(), "\" is no number."});
+                }
+                return setting_rows::ApplyField<kPath...>(self, request, reply);
+            }};
+}
+
 IssuingSettings::Extension* ExtensionAt(IssuingSettings& settings, int index) {
     auto& list = settings.customExtensions;
     return index < 0 || index >= std::ssize(list) ? nullptr : &list[index];
@@ -173,14 +192,14 @@ const SettingTable& CertManager::GetSettingTable() const {
                                            "Format of SaveCertificate"),
         FunctionSetting<&Self::ConfigExportFormat>(
             "ExportFormat", "PFX", "As the property, but writing it turns ExportPrivateKey on"),
-        FieldSetting<&Self::issuing_, &Issuing::validityDays>(
+        NumberSetting<&Self::issuing_, &Issuing::validityDays>(
             "CertValidityTime", "365",
             "Days until a new certificate ends: from now, and for SignCSR from its start"),
-        FieldSetting<&Self::issuing_, &Issuing::validityOffsetDays>(
+        NumberSetting<&Self::issuing_, &Issuing::validityOffsetDays>(
             "CertValidityOffset", "0", "Days from now until a new certificate starts"),
-        FieldSetting<&Self::issuing_, &Issuing::keyBits>("CertKeyLength", "2048",
-                                                         "Bits of new RSA and DSA keys"),
-        FieldSetting<&Self::keyType_>(
+        NumberSetting<&Self::issuing_, &Issuing::keyBits>("CertKeyLength", "2048",
+                                                          "Bits of new RSA and DSA keys"),
+        NumberSetting<&Self::keyType_>(
             "CertKeyType", "1",
             "Usage that is saved with a named key: 1 key exchange, 2 signature"),
         FieldSetting<&Self::issuing_, &Issuing::provider>(
@@ -188,13 +207,13 @@ const SettingTable& CertManager::GetSettingTable() const {
             "With DSS in this name, CreateKey and GenerateCSR make DSA keys"),
         FunctionSetting<&Self::ConfigAltNames>("SubjectAltNames", "", kAltNames),
         FunctionSetting<&Self::ConfigAltNames>("CertSubjectAltNames", "", kAltNames),
-        FieldSetting<&Self::issuing_, &Issuing::keyUsageBits>("CertUsageFlags", "0",
-                                                              "Key usage bits of new certificates"),
+        NumberSetting<&Self::issuing_, &Issuing::keyUsageBits>(
+            "CertUsageFlags", "0", "Key usage bits of new certificates"),
         FunctionSetting<&Self::ConfigExtendedKeyUsage>("CertExtendedKeyUsage", "",
                                                        "As the property"),
         FunctionSetting<&Self::ConfigFriendlyName>("CertFriendlyName", kReadOnly,
                                                    "The friendly name of the selected certificate"),
-        FieldSetting<&Self::importAction_>(
+        NumberSetting<&Self::importAction_>(
             "ImportCertAction", "3",
             "For a certificate that is in the store already: 1, 6 and 7 fail, 2 keeps it, 3 and 4 "
             "replace it, 5 replaces it and keeps its key"),

@@ -4,16 +4,9 @@
 #include "pki/keyfiles/Pem.h"
 #include "pki/x509/DistinguishedName.h"
 #include "pki/x509/Signatures.h"
+#include "platform/security/credentials.h"
 
 namespace {
-
-// The algorithm's own identifier when its hash is unknown.
-std::string_view HashOfSignature(std::string_view oid) {
-    if (oid == "2.16.840.1.101.3.4.3.1") {
-        return "SHA224";  // DSA
-    }
-    return oid == "2.16.840.1.101.3.4.3.2" ? "SHA256" : SignatureOidToHashName(oid);
-}
 
 std::string_view WithoutOuterSpaces(std::string_view text) {
     text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
@@ -76,13 +69,12 @@ int CertificateRequest::ParseAttribute(DerReader fields) {
                                           : kDerMalformed;
 }
 
-bool CertificateRequest::HasWrongSignature() const {
-    const std::string_view algorithm = signatureAlgorithm.oid.View();
-    const std::string_view hashName = HashOfSignature(algorithm);
-    const bool isKnown = hashName != algorithm ||
-                         publicKey.key.kind == KeyMaterial::Kind::OctetCurve ||
-                         PublicKeyOidToKind(algorithm) == KeyMaterial::Kind::OctetCurve;
-    return isKnown && VerifySignature(signedPart, signature, hashName, publicKey.key) != 0;
+// libcrypto knows the algorithms that we don't.
+bool CertificateRequest::IsSigned() const {
+    return VerifySignature(signedPart, signature,
+                           SignatureOidToHashName(signatureAlgorithm.oid.View()),
+                           publicKey.key) == 0 ||
+           platform::IsRequestSigned(encoded.View());
 }
 
 int BuildNameFromOidPairs(std::string_view pairs, ByteString& der) {
@@ -95,12 +87,8 @@ int BuildNameFromOidPairs(std::string_view pairs, ByteString& der) {
             return kBadSubjectPairs;
         }
         const std::size_t end = std::min(pairs.find(',', equals), pairs.size());
-        writer.DerOpenConstructed(DerTag::kSet);
-        writer.DerOpenConstructed();
-        writer.DerAppendOid(oid);
-        writer.DerAppendBitString(WithoutOuterSpaces(pairs.substr(equals + 1, end - equals - 1)));
-        writer.DerCloseConstructed();
-        writer.DerCloseConstructed();
+        EncodeNameAttribute(oid, WithoutOuterSpaces(pairs.substr(equals + 1, end - equals - 1)),
+                            writer);
         pairs.remove_prefix(std::min(end + 1, pairs.size()));
     }
     writer.DerCloseConstructed();

@@ -33,8 +33,8 @@ struct CertificateRequest {
 
     // Once, from PEM, base64 or DER. The codes are those of a certificate's parser.
     [[nodiscard]] int Parse(std::string_view text);
-    // False for an algorithm that can't be checked here.
-    bool HasWrongSignature() const;
+    // Whether the signature shows that the sender holds the key.
+    bool IsSigned() const;
 
 private:
     int ParseSignedPart();
@@ -45,5 +45,5 @@ private:
 [[nodiscard]] int DumpRequest(const CertificateRequest& request, ByteString& out);
 
 inline constexpr int kBadSubjectPairs = 285;
-// From "2.5.4.3=value, ...". The values are BIT STRINGs, which is what hosts of this setting get.
+// From "2.5.4.3=value, ...".
 [[nodiscard]] int BuildNameFromOidPairs(std::string_view pairs, ByteString& der);

@@ -1,8 +1,9 @@
 #include "pki/certmgr/IssuingSettings.h"
 
 #include "pki/keyfiles/KeyGeneration.h"
+#include "runtime/text/HostText.h"
 
-void IssuingSettings::RestoreDefaults(bool withUsage) {
+void IssuingSettings::RestoreDefaults() {
     const IssuingSettings defaults;
     validityDays = defaults.validityDays;
     validityOffsetDays = defaults.validityOffsetDays;
@@ -10,10 +11,8 @@ void IssuingSettings::RestoreDefaults(bool withUsage) {
     hashName = defaults.hashName;
     requestSubjectPairs.clear();
     customExtensions.clear();
-    if (withUsage) {
-        keyUsageBits = 0;
-        extendedKeyUsage.clear();
-    }
+    keyUsageBits = 0;
+    extendedKeyUsage.clear();
 }
 
 int IssuingSettings::GenerateNamedKey(KeyMaterial& key) const {
@@ -21,12 +20,15 @@ int IssuingSettings::GenerateNamedKey(KeyMaterial& key) const {
     return GenerateKeyByName(wantsDsa ? "DSA" : keyAlgorithm, keyBits, key);
 }
 
-int IssuingSettings::BuildExtensions(ExtensionList& list, ByteString& errorText) const {
+int IssuingSettings::BuildExtensions(std::uint32_t codePage, ExtensionList& list,
+                                     ByteString& errorText) const {
+    SecretString altNames;
+    RETURN_IF_ERROR(HostTextToUtf8(subjectAltNames, codePage, altNames));
     std::vector<CustomExtension> custom;
     for (const Extension& extension : customExtensions) {
         custom.push_back({extension.oid, extension.content, extension.critical});
     }
-    return BuildExtensionList({subjectAltNames, extendedKeyUsage, keyUsageBits, custom}, list,
+    return BuildExtensionList({altNames.View(), extendedKeyUsage, keyUsageBits, custom}, list,
                               errorText);
 }
 

@@ -22,7 +22,6 @@ struct IssuingSettings {
     std::string hashName = "SHA256";
     std::string requestSubjectPairs;
     std::vector<Extension> customExtensions;
-    // These when the selection is cleared.
     int keyUsageBits = 0;
     std::string extendedKeyUsage;
     // These stay.
@@ -32,12 +31,13 @@ struct IssuingSettings {
     std::string requestAltNames;
     std::vector<std::string> ignoredExtensions;
 
-    void RestoreDefaults(bool withUsage);
+    void RestoreDefaults();
 
     // For named keys and requests, where the name of the provider may ask for DSA.
     [[nodiscard]] int GenerateNamedKey(KeyMaterial& key) const;
     // Adds to the list; on failure the text says which extension it was.
-    [[nodiscard]] int BuildExtensions(ExtensionList& list, ByteString& errorText) const;
+    [[nodiscard]] int BuildExtensions(std::uint32_t codePage, ExtensionList& list,
+                                      ByteString& errorText) const;
     // With serial number, validity from now, and the name of the hash, which it borrows.
     CertificateOrder StartOrder(int serial) const;
 };

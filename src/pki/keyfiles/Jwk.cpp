@@ -5,6 +5,7 @@
 #include "json/JsonDocument.h"
 #include "pki/keyfiles/KeyCompletion.h"
 #include "pki/keyfiles/KeyFileErrors.h"
+#include "runtime/codec/Base64.h"
 
 namespace {
 
@@ -103,7 +104,7 @@ int ReadMember(const JsonNode& node, std::string_view text, KeyMaterial& key) {
     if (const KeyMember* member = FindKeyMember(key.kind, node.name.View())) {
         SecretString& part = member->part(key);
         RETURN_IF_ERROR(part.Replace(node.kind == JsonKind::Null ? "" : node.value.View()));
-        return part.Base64DecodeInPlace(true);
+        return DecodeWholeBase64(part);
     }
     if (key.IsEllipticCurve() && node.name.Equals("crv")) {
         CurveOf(key) = static_cast<CurveId>(IndexOf(kCurveNames, node.value.View()));

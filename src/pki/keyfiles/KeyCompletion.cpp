@@ -46,6 +46,9 @@ int CompleteReadKey(KeyMaterial& key) {
         std::max(LongestPart(key.rsa), LongestPart(key.dsa)) > kMaxNumberLength) {
         return kKeyFileRefused;
     }
+    if (key.kind == Kind::PrimeCurve && !key.ec.Check(true)) {
+        return kKeyFileRefused;
+    }
     return key.CompletePublicParts();
 }
 

@@ -9,7 +9,7 @@
 using KeyPtr = std::shared_ptr<const KeyMaterial>;
 
 // As KeyMaterial::CompletePublicParts, for keys out of files: 271 for numbers so long that
-// computing with them would block the thread.
+// computing with them would block the thread, and for a curve's key whose halves don't fit.
 [[nodiscard]] int CompleteReadKey(KeyMaterial& key);
 [[nodiscard]] int CompleteReadKey(DsaKeyParts& parts);
 

@@ -9,8 +9,14 @@ inline constexpr int kKeyNotPrivate = 290;      // nothing to write into a priva
 inline constexpr int kKeyBagUnreadable = 500;   // of PKCS#12: as a rule, a wrong password
 inline constexpr int kKeyFileOtherForm = 1424;  // not this format, or a key that it can't carry
 
-inline constexpr Failure kStoreNotRecognised{kKeyFileRefused,
-                                             "The certificate store could not be opened (0x2)."};
+// A name that leads nowhere can't be told from content that is none.
+inline constexpr Failure kStoreNotFound{kKeyFileRefused,
+                                        "The certificate store could not be opened (0x2)."};
+inline constexpr Failure kStoreNotRecognised{
+    kKeyFileRefused, "The certificate store could not be opened: its form is not known."};
+inline constexpr Failure kStoreIsBareKey{
+    kKeyFileRefused,
+    "The certificate store could not be opened: it is a private key as bare DER, not as PEM."};
 inline constexpr Failure kStoreFileUnreadable{kKeyFileRefused,
                                               "The certificate store could not be opened (0x5)."};
 inline constexpr Failure kWrongStorePassword{

@@ -175,6 +175,11 @@ int FindSection(std::string_view text, std::string_view marker, bool armourRequi
 
 }  // namespace
 
+bool HoldsCertificate(const PemBlock& block) {
+    return block.tag == "CERTIFICATE" || block.tag == "X509 CERTIFICATE" ||
+           block.tag == "TRUSTED CERTIFICATE";
+}
+
 int WritePem(std::string_view bytes, std::string_view tag, ByteString& out) {
     return WriteBlock(bytes, tag, kDashCount, kLineLength, std::nullopt, out);
 }

@@ -19,6 +19,9 @@ struct PemBlock {
     SecretString body;     // decoded
 };
 
+// Under any of the three tags that OpenSSL gives one. Trust settings may follow it in the body.
+bool HoldsCertificate(const PemBlock& block);
+
 [[nodiscard]] int WritePem(std::string_view bytes, std::string_view tag, ByteString& out);
 // An empty line follows the headers, even when they are empty. No bytes give no text.
 [[nodiscard]] int WritePemWithHeaders(std::string_view bytes, std::string_view tag, int dashCount,

@@ -1,11 +1,18 @@
 #include "pki/keyfiles/StoreContents.h"
 
+#include <algorithm>
+
 #include "pki/keyfiles/StoreRecogniser.h"
 #include "runtime/io/FileHelpers.h"
 
 namespace {
 
 constexpr std::size_t kFileNameLimit = 1024;
+
+bool LooksLikeName(std::string_view text) {
+    return text.size() < kFileNameLimit &&
+           std::ranges::none_of(text, [](unsigned char c) { return c < ' '; });
+}
 
 }  // namespace
 
@@ -33,7 +40,14 @@ int StoreContents::Recognise(const StoreInput& input, ByteString& message, ByteS
     }
     StoreRecogniser recogniser(KeyFilePassword(input.password, input.iterationLimit), message,
                                trace);
-    RETURN_IF_ERROR(recogniser.Recognise(content_.View()));
+    if (const int code = recogniser.Recognise(content_.View()); code != 0) {
+        const bool mayBeName = input.mayNameFile && !IsFile() && LooksLikeName(input.text);
+        if (mayBeName && message.Equals(kStoreNotRecognised.text)) {
+            RETURN_IF_ERROR(message.AssignStr(kStoreNotFound.text));
+        }
+        return code;
+    }
+    unreadKey_ = recogniser.UnreadKey();
     entries_ = recogniser.TakeEntries();
     type_ = IsFile() ? recogniser.Types().file : recogniser.Types().blob;
     return 0;
@@ -50,11 +64,13 @@ void StoreContents::Assign(std::vector<StoreEntry> entries, StoreType type) {
     filePath_.Clear();
     content_.Wipe();
     password_.Wipe();
+    unreadKey_.clear();
 }
 
 int StoreContents::CopyFrom(const StoreContents& source) {
     entries_ = source.entries_;
     type_ = source.type_;
+    unreadKey_ = source.unreadKey_;
     RETURN_IF_ERROR(filePath_.AssignString(source.filePath_));
     RETURN_IF_ERROR(content_.Replace(source.content_.View()));
     return password_.Replace(source.password_.View());

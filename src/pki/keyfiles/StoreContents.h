@@ -4,6 +4,7 @@
 // straight to X509Certificate::ParseBytes, Pkcs7Collection::Read or ReadSshKeyBlob.
 #pragma once
 
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -72,6 +73,8 @@ public:
     const ByteString& FilePath() const { return filePath_; }
     const SecretString& Content() const { return content_; }  // of the file, or as given
     const SecretString& Password() const { return password_; }
+    // The form of a private key that the content has too and that could not be read, or empty.
+    const std::string& UnreadKey() const { return unreadKey_; }
 
 private:
     int TakeContent(const StoreInput& input, ByteString* trace);
@@ -81,4 +84,5 @@ private:
     ByteString filePath_;
     SecretString content_;
     SecretString password_;
+    std::string unreadKey_;
 };

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "pki/asn1/DerElement.h"
+#include "pki/asn1/DerReader.h"
 #include "pki/keyfiles/Jwk.h"
 #include "pki/keyfiles/KeyCompletion.h"
 #include "pki/keyfiles/TraditionalKeys.h"
@@ -14,6 +14,7 @@
 #include "pki/keyfiles/ssh/SshPublicKey.h"
 #include "pki/stores/token/SecurityKeyText.h"
 #include "runtime/codec/Base64.h"
+#include "runtime/text/TextHelpers.h"
 
 namespace {
 
@@ -130,6 +131,8 @@ struct PemFormat {
 };
 constexpr PemFormat kPemFormats[] = {
     {"CERTIFICATE", ReadCertificate, Role::Certificate, "X509 certificate"},
+    {"X509 CERTIFICATE", ReadCertificate, Role::Certificate, "X509 certificate"},
+    {"TRUSTED CERTIFICATE", ReadCertificate, Role::Certificate, "X509 certificate"},
     {"PKCS7", ReadCollection, Role::Alone, "P7B certificate", kP7b},
     {"PKCS12", ReadContainer, Role::Alone, "PFX certificate", kPfx},  // GnuTLS writes them so
     {"PRIVATE KEY", ReadKey<Pkcs8>, Role::PrivateKey},
@@ -175,6 +178,14 @@ std::string_view Outcome(int code) {
 // No text is sought inside such content: any field of a certificate could hide another one.
 bool IsOneSequence(std::string_view bytes) {
     return bytes.starts_with(static_cast<char>(DerTag::kSequence)) && IsSingleBerElement(bytes);
+}
+
+// PKCS #8, PKCS #1 and SEC 1 all start with a version, and only PKCS #8 doesn't go on with the key.
+bool IsPrivateKey(std::string_view der) {
+    DerReader fields;
+    std::int32_t version = 0;
+    return DerReader(der).Enter(DerTag::kSequence, fields) == 0 &&
+           fields.ReadInteger(version) == 0 && (version == 0 || version == 1);
 }
 
 }  // namespace
@@ -227,6 +238,13 @@ int StoreRecogniser::ReadBlocks(std::deque<PemBlock>& blocks, std::string_view c
     if (hasCertificateBlock_ && hasPrivateKeyBlock_) {
         JoinEntries();
     }
+    if (entries_.empty() && !unreadKey_.empty()) {
+        RETURN_IF_ERROR(
+            message_.Assign("The certificate store could not be opened: its key could "
+                            "not be read (" +
+                            unreadKey_ + ")."));
+        return kKeyFileRefused;
+    }
     return entries_.empty() ? Fail(kStoreNotRecognised) : 0;
 }
 
@@ -245,6 +263,7 @@ int StoreRecogniser::ReadBlock(PemBlock& block) {
     const auto* format = std::find_if(std::begin(kPemFormats), std::end(kPemFormats),
                                       [&](const PemFormat& row) { return row.tag == block.tag; });
     if (format == std::end(kPemFormats)) {
+        NoteUnreadKey(block);
         return AppendTraceLine(trace_, {"Unknown PEM tag (", block.tag, ") was ignored."});
     }
     int code = format->role == Role::TraditionalKey ? DecryptPemBody(block, password_) : 0;
@@ -257,6 +276,7 @@ int StoreRecogniser::ReadBlock(PemBlock& block) {
     RETURN_IF_ERROR(AppendTraceLine(
         trace_, {Outcome(code), "PEM(", format->tagInTrace, ") as ", format->name, "."}));
     if (code != 0) {
+        NoteUnreadKey(block);
         hasLockedKey_ |= isLocked;
         return code == kOutOfMemory.code ? code : 0;
     }
@@ -264,6 +284,19 @@ int StoreRecogniser::ReadBlock(PemBlock& block) {
     hasCertificateBlock_ |= format->role == Role::Certificate;
     hasPrivateKeyBlock_ |= format->role == Role::PrivateKey || format->role == Role::TraditionalKey;
     return 0;
+}
+
+void StoreRecogniser::NoteUnreadKey(const PemBlock& block) {
+    constexpr std::string_view kCipherHeader = "DEK-Info:";
+    if (!block.tag.ends_with("PRIVATE KEY")) {
+        return;
+    }
+    unreadKey_ = block.tag;
+    const std::string_view headers = block.headers.View();
+    if (const std::size_t start = headers.find(kCipherHeader); start != headers.npos) {
+        std::string_view cipher = headers.substr(start + kCipherHeader.size());
+        unreadKey_.append(" under ").append(Trimmed(TakeUntil(cipher, ',')));
+    }
 }
 
 void StoreRecogniser::JoinEntries() {
@@ -296,5 +329,5 @@ int StoreRecogniser::ReadOtherFormats(std::string_view content) {
             return code;
         }
     }
-    return Fail(kStoreNotRecognised);
+    return Fail(isDer && IsPrivateKey(content) ? kStoreIsBareKey : kStoreNotRecognised);
 }

@@ -35,6 +35,8 @@ public:
 
     std::vector<StoreEntry> TakeEntries() { return std::move(entries_); }
     StoreTypePair Types() const { return types_; }
+    // The form of a private key that could not be read, as its tag tells it, or empty.
+    const std::string& UnreadKey() const { return unreadKey_; }
 
 private:
     int ReadBlocks(std::deque<PemBlock>& blocks, std::string_view content);
@@ -42,6 +44,7 @@ private:
     int ReadBlock(PemBlock& block);
     int ReadOtherFormats(std::string_view content);
     void JoinEntries();
+    void NoteUnreadKey(const PemBlock& block);
     int Fail(const Failure& failure);
 
     KeyFilePassword password_;
@@ -49,6 +52,7 @@ private:
     ByteString* trace_;
     std::vector<StoreEntry> entries_;
     StoreTypePair types_{};
+    std::string unreadKey_;
     bool hasCertificateBlock_ = false;
     bool hasPrivateKeyBlock_ = false;  // of a kind that goes with certificates
     bool hasLockedKey_ = false;        // it was decrypted and then didn't parse

@@ -4,6 +4,7 @@
 
 #include "pki/keyfiles/KeyCompletion.h"
 #include "pki/keyfiles/KeyFileErrors.h"
+#include "runtime/codec/Base64.h"
 #include "xml/XmlParser.h"
 
 namespace {
@@ -90,7 +91,7 @@ int WriteDsa(const DsaKeyParts& parts, bool includePrivate, EmptyParts emptyPart
 
 int DecodeText(const XmlDocument& document, SecretString& bytes) {
     RETURN_IF_ERROR(bytes.AssignStr(document.GetText()));
-    return bytes.Base64DecodeInPlace(false);
+    return DecodeWholeBase64(bytes) == 0 ? 0 : kKeyFileMalformed;
 }
 
 // The selection stays.

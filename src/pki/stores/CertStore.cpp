@@ -2,6 +2,7 @@
 
 #include "pki/keyfiles/pkcs/Pkcs8.h"
 #include "pki/stores/StoreTypes.h"
+#include "runtime/text/HostText.h"
 
 namespace {
 
@@ -59,19 +60,26 @@ int CertStore::Open(std::string_view bytes) {
 }
 
 int CertStore::CheckStoreType(StoreType requested) {
-    return requested == StoreType::Auto || IsAcceptedAs(type_, requested)
-               ? 0
-               : ReportFailure(kWrongStoreType);
+    if (requested == StoreType::Auto || IsAcceptedAs(type_, requested)) {
+        return 0;
+    }
+    Select({});
+    return ReportFailure(kWrongStoreType);
 }
 
 int CertStore::SelectBySubject(std::string_view subject, ByteString* trace) {
+    SecretString wanted, password;
     RETURN_IF_ERROR(subject_.Assign(subject));
+    // Hosts give back the subject that they were shown, which is UTF-8 whatever the page.
+    const bool isUtf8 = ByteString(subject_.View()).Utf8ToUtf16Le() == 0;
+    RETURN_IF_ERROR(HostTextToUtf8(subject_.View(), isUtf8 ? 0 : GetCodePage(), wanted));
     if (const auto place = PlaceOf(type_)) {
         Select({});
-        return subject_.IsEmpty() ? 0 : SearchSystemStore(*place);
+        return wanted.IsEmpty() ? 0 : SearchSystemStore(*place, wanted.View());
     }
-    RETURN_IF_ERROR(OpenContents({store_.View(), password_.View(), true}, trace));
-    return SelectInContents(subject_.View());
+    RETURN_IF_ERROR(HostTextToUtf8(password_.View(), GetCodePage(), password));
+    RETURN_IF_ERROR(OpenContents({store_.View(), password.View(), true}, trace));
+    return SelectInContents(wanted.View());
 }
 
 int CertStore::OpenContents(const StoreInput& input, ByteString* trace) {
@@ -86,22 +94,23 @@ int CertStore::OpenContents(const StoreInput& input, ByteString* trace) {
 }
 
 int CertStore::SelectInContents(std::string_view subject) {
+    type_ = selection_.Contents()->Type();
     if (!selection_.SelectBySubject(subject)) {
+        Select({});  // or its first entry would act in the place of the wanted one
         subject_.Clear();
         return ReportFailure(kNoSuchSubject);
     }
-    type_ = selection_.Contents()->Type();
     return TakeSubject();
 }
 
-int CertStore::SearchSystemStore(platform::StorePlace place) {
+int CertStore::SearchSystemStore(platform::StorePlace place, std::string_view subject) {
     const auto store =
         std::make_shared<SystemStore>(platform::StoreName{place, std::string(store_.View())});
     if (const std::uint32_t number = store->Open(); number != 0) {
         return ReportWithNumber(*this, kStoreNotOpened, "The certificate store could not be opened",
                                 number);
     }
-    const SystemStore::Item* item = store->FindBySubject(subject_.View());
+    const SystemStore::Item* item = store->FindBySubject(subject);
     if (item == nullptr) {
         return ReportWithNumber(*this, kCertificateNotFound, "The certificate could not be found",
                                 platform::kNoSuchCertificate);

@@ -14,7 +14,8 @@
 
 class CertStore : public ObjectBase {
 public:
-    // --- Selecting. The trace may be null; it gets the formats that were tried. ---
+    // --- Selecting. Password and subject are texts of the code page. The trace may be null; it
+    // gets the formats that were tried. After a failure nothing is selected. ---
 
     // The store is the name of a system store, the path of a file, or the content itself.
     [[nodiscard]] int Load(std::string_view store, std::string_view password,
@@ -27,7 +28,7 @@ public:
     [[nodiscard]] int SetPassword(std::string_view text) { return password_.Replace(text); }
     void SetStoreType(StoreType type) { type_ = type; }
     // Opens that store anew; the type becomes the recognised one. In a system store the empty
-    // subject selects nothing. After 272 in a file or blob its first entry shows.
+    // subject selects nothing.
     [[nodiscard]] int SelectBySubject(std::string_view subject, ByteString* trace = nullptr);
     // Takes a certificate or key in any format without password, never a file's name, and selects
     // the first entry. Nothing happens for no bytes.
@@ -146,7 +147,7 @@ private:
     int TakeSubject();
     int OpenContents(const StoreInput& input, ByteString* trace);
     int SelectInContents(std::string_view subject);
-    int SearchSystemStore(platform::StorePlace place);
+    int SearchSystemStore(platform::StorePlace place, std::string_view subject);
     int SelectItem(std::shared_ptr<const SystemStore> store, const SystemStore::Item& item);
     int CheckStoreType(StoreType requested);
 

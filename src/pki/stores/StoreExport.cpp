@@ -46,6 +46,8 @@ public:
 
     int Refuse(std::string_view text) {
         RETURN_IF_ERROR(errorText_.Assign(text));
+        RETURN_IF_ERROR(
+            errorText_.Append(order_.includePrivate ? selection_.MissingKeyNote() : ""));
         return kCannotExport;
     }
 
@@ -82,6 +84,9 @@ int Exporter::Pkcs12() {
     CertificatePtr certificate = certificate_;
     if (certificate == nullptr && !selection_.IsKey()) {
         return kUnsupportedExportFormat;
+    }
+    if (order_.includePrivate && !selection_.MissingKeyNote().empty()) {
+        return Refuse("Cannot export to PFX/PKCS#12.");
     }
     int code = certificate == nullptr ? MakeKeyCertificate(*key_, certificate) : 0;
     if (code == 0) {

@@ -139,6 +139,13 @@ bool StoreSelection::HasPrivateKey() const {
     return key != nullptr && key->HasPrivateKey();
 }
 
+std::string StoreSelection::MissingKeyNote() const {
+    if (contents_ == nullptr || contents_->UnreadKey().empty() || HasPrivateKey()) {
+        return {};
+    }
+    return " The store has a private key that could not be read (" + contents_->UnreadKey() + ").";
+}
+
 std::vector<CertificatePtr> StoreSelection::ListCertificates() const {
     std::vector<CertificatePtr> certificates;
     if (IsEmpty()) {

@@ -42,6 +42,10 @@ public:
     // Here or on a token.
     bool HasPrivateKey() const;
 
+    // Why the private key isn't there although the store has one, as a sentence with a blank in
+    // front, for the texts of failures that want it; else empty.
+    std::string MissingKeyNote() const;
+
     // Those of all entries, in their order.
     std::vector<CertificatePtr> ListCertificates() const;
 

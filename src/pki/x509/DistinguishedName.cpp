@@ -10,9 +10,11 @@ namespace {
 
 constexpr std::string_view kCommonName = "2.5.4.3";
 constexpr std::string_view kEmailAddress = "1.2.840.113549.1.9.1";
+constexpr std::string_view kDomainComponent = "0.9.2342.19200300.100.1.25";
 
 struct AttributeRow {
     std::string_view name, oid;
+    bool isShown = true;
 };
 constexpr AttributeRow kAttributes[] = {
     {"C", "2.5.4.6"},
@@ -30,11 +32,12 @@ constexpr AttributeRow kAttributes[] = {
     {"E", kEmailAddress},
     {"T", "2.5.4.12"},
     {"UID", "0.9.2342.19200300.100.1.1"},
-    // Taken from hosts, and never shown.
-    {"ST", "2.5.4.8"},
-    {"EMAIL", kEmailAddress},
-    {"EMAILADDRESS", kEmailAddress},
-    {"TITLE", "2.5.4.12"},
+    // Taken from hosts, which know the names that they are shown.
+    {"ST", "2.5.4.8", false},
+    {"EMAIL", kEmailAddress, false},
+    {"EMAILADDRESS", kEmailAddress, false},
+    {"TITLE", "2.5.4.12", false},
+    {"DC", kDomainComponent, false},
 };
 
 // Reads the first attribute of the next RDN.
@@ -96,7 +99,8 @@ bool IsPrintableChar(char c) {
 std::uint8_t StringTagFor(std::string_view oid, std::string_view value) {
     constexpr std::string_view kMailbox = "0.9.2342.19200300.100.1.3";
     constexpr std::string_view kUnstructuredName = "1.2.840.113549.1.9.2";
-    if (oid == kEmailAddress || oid == kMailbox || oid == kUnstructuredName) {
+    if (oid == kEmailAddress || oid == kDomainComponent || oid == kMailbox ||
+        oid == kUnstructuredName) {
         return DerTag::kIa5String;
     }
     // Bytes of some other code page have no right type, and a UTF8String of them is refused.
@@ -111,7 +115,7 @@ std::uint8_t StringTagFor(std::string_view oid, std::string_view value) {
 
 std::string_view AttributeOidToShortName(std::string_view oid) {
     for (const AttributeRow& row : kAttributes) {
-        if (row.oid == oid) {
+        if (row.isShown && row.oid == oid) {
             return row.name;
         }
     }
@@ -179,6 +183,15 @@ int SplitDistinguishedName(std::string_view text, PackedStringList& pairs) {
     return 0;
 }
 
+int EncodeNameAttribute(std::string_view oid, std::string_view value, DerWriter& writer) {
+    writer.DerOpenConstructed(DerTag::kSet);
+    writer.DerOpenConstructed();
+    writer.DerAppendOid(oid);
+    writer.DerAppendString(value, StringTagFor(oid, value));
+    writer.DerCloseConstructed();
+    return writer.DerCloseConstructed();
+}
+
 int EncodeNameFromText(std::string_view text, DerWriter& writer) {
     PackedStringList pairs;
     RETURN_IF_ERROR(writer.Fail(SplitDistinguishedName(text, pairs)));
@@ -188,12 +201,7 @@ int EncodeNameFromText(std::string_view text, DerWriter& writer) {
         if (!IsDottedOid(oid)) {
             return writer.Fail(kDerCannotEncode);
         }
-        writer.DerOpenConstructed(DerTag::kSet);
-        writer.DerOpenConstructed();
-        writer.DerAppendOid(oid);
-        writer.DerAppendString(value, StringTagFor(oid, value));
-        writer.DerCloseConstructed();
-        writer.DerCloseConstructed();
+        EncodeNameAttribute(oid, value, writer);
     }
     return writer.DerCloseConstructed();
 }

@@ -25,5 +25,7 @@ bool NeedsDnQuoting(std::string_view value, bool inner = false);
 
 // Fills the list with identifier, value, identifier, value and so on.
 [[nodiscard]] int SplitDistinguishedName(std::string_view text, PackedStringList& pairs);
+// One RDN, with the type of string that suits the identifier and the value, which is UTF-8.
+int EncodeNameAttribute(std::string_view oid, std::string_view value, DerWriter& writer);
 // 445 for a key that is neither a short name nor a dotted identifier.
 int EncodeNameFromText(std::string_view text, DerWriter& writer);

@@ -40,8 +40,9 @@ std::string_view TakeWord(std::string_view& text) {
 }
 
 std::string NormalKey(std::string_view word) {
-    std::string key = UpperCased(AttributeOidToShortName(AttributeShortNameToOid(word)));
-    return key == "S" ? "ST" : key;
+    const std::string_view oid = AttributeShortNameToOid(word);
+    std::string key = UpperCased(AttributeOidToShortName(oid));
+    return key == "S" ? "ST" : oid == AttributeShortNameToOid("DC") ? "DC" : key;
 }
 
 bool ReadAttributes(std::string_view text, std::vector<Attribute>& attributes) {

@@ -6,6 +6,7 @@
 #include "pki/x509/DistinguishedName.h"
 #include "pki/x509/X509Extension.h"
 #include "platform/network/IpAddress.h"
+#include "runtime/codec/Punycode.h"
 #include "runtime/text/TextHelpers.h"
 
 namespace {
@@ -36,6 +37,12 @@ int WriteString(std::string_view text, int number, DerWriter& writer) {
     return writer.DerAppendString(text, DerTag::Context(number));
 }
 
+int WriteDnsName(std::string_view text, int number, DerWriter& writer) {
+    ByteString name;
+    writer.Fail(AppendIdnHostName(name, text));
+    return WriteString(name.View(), number, writer);
+}
+
 int WriteAddress(std::string_view text, int number, DerWriter& writer) {
     const std::string bytes = platform::ParseIpAddress(Trimmed(text));
     return bytes.empty() ? writer.Fail(kDerCannotEncode) : WriteString(bytes, number, writer);
@@ -61,7 +68,7 @@ struct NameKind {
 constexpr int kOtherName = 0, kDirectoryName = 4;
 constexpr NameKind kNameKinds[] = {
     {1, "email:", ShowString, WriteString},
-    {2, "dns:", ShowString, WriteString},
+    {2, "dns:", ShowString, WriteDnsName},
     {kDirectoryName, "dirname:", ShowDirectoryName, WriteDirectoryName},
     {6, "uri:", ShowString, WriteString},
     {7, "ip:", ShowAddress, WriteAddress},

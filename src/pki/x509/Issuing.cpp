@@ -1,5 +1,8 @@
 #include "pki/x509/Issuing.h"
 
+#include <utility>
+
+#include "crypto/symmetric/hash/HashObject.h"
 #include "crypto/symmetric/hash/HashState.h"
 #include "pki/asn1/OidText.h"
 #include "pki/keyfiles/KeyGeneration.h"
@@ -43,6 +46,45 @@ bool IsSelfSigned(const CertificateOrder& order) {
     return order.issuer.empty() && order.issuerDer.empty();
 }
 
+// The hash of the bits of a SubjectPublicKeyInfo.
+int MakeKeyIdentifier(std::string_view publicKeyDer, ByteString& identifier) {
+    DerReader fields;
+    std::string_view bits;
+    RETURN_IF_ERROR(DerReader(publicKeyDer).Enter(DerTag::kSequence, fields));
+    RETURN_IF_ERROR(fields.Skip());
+    RETURN_IF_ERROR(fields.ReadBitString(bits));
+    return HashBufferByName(bits.data(), std::ssize(bits), "SHA1", identifier);
+}
+
+int FindIssuerKeyIdentifier(const CertificateOrder& order, ByteString& identifier) {
+    if (!order.issuerKeyIdentifier.empty()) {
+        return identifier.Assign(order.issuerKeyIdentifier);
+    }
+    DerWriter key;
+    RETURN_IF_ERROR(EncodePublicKeyInfo(*order.issuerKey, key));
+    return MakeKeyIdentifier(key.View(), identifier);
+}
+
+int AddKeyIdentifiers(const CertificateOrder& order, std::string_view publicKeyDer,
+                      ExtensionList& list) {
+    ByteString subject, issuer;
+    RETURN_IF_ERROR(MakeKeyIdentifier(publicKeyDer, subject));
+    RETURN_IF_ERROR(IsSelfSigned(order) ? issuer.AssignString(subject)
+                                        : FindIssuerKeyIdentifier(order, issuer));
+    DerWriter ownValue, issuerValue;
+    ownValue.DerAppendString(subject.View());
+    issuerValue.DerOpenConstructed();
+    issuerValue.DerAppendString(issuer.View(), DerTag::Context(0));
+    issuerValue.DerCloseConstructed();
+    for (const auto& [oid, value] : {std::pair(Oid::kSubjectKeyIdentifier, &ownValue),
+                                     std::pair(Oid::kAuthorityKeyIdentifier, &issuerValue)}) {
+        RETURN_IF_ERROR(FindExtension(list, oid) != nullptr
+                            ? 0
+                            : AddExtension(oid, false, value->View(), list));
+    }
+    return 0;
+}
+
 int EncodeOrder(const CertificateOrder& order, const AlgorithmIdentifier& algorithm,
                 DerWriter& writer) {
     DerWriter serial, subject, issuer, key;
@@ -64,6 +106,7 @@ int EncodeOrder(const CertificateOrder& order, const AlgorithmIdentifier& algori
     for (const X509Extension& extension : order.extensions) {
         RETURN_IF_ERROR(tbs.extensions.emplace_back().CopyFrom(extension));
     }
+    RETURN_IF_ERROR(AddKeyIdentifiers(order, key.View(), tbs.extensions));
     return EncodeTbsCertificate(tbs, writer);
 }
 

@@ -20,10 +20,13 @@ struct CertificateOrder {
     std::string_view issuer = {};
     std::string_view issuerDer = {};
     const KeyMaterial* issuerKey = nullptr;
+    // As its certificate states it. Else it is made from the key.
+    std::string_view issuerKeyIdentifier = {};
 
     std::uint32_t serial = 1;
     std::int64_t notBeforeDays = 0;  // both from now
     std::int64_t notAfterDays = 365;
+    // The identifiers of both keys are added where they are missing (RFC 5280, section 4.2.1).
     std::span<const X509Extension> extensions = {};
     std::string_view hashName = "SHA256";
 };

@@ -44,7 +44,7 @@ platform::Chain BuildPeerChain(const X509Certificate& leaf, const PeerClaim& cla
             blocks.clear();
         }
         for (const PemBlock& block : blocks) {
-            if (block.tag == kPemTag) {
+            if (HoldsCertificate(block)) {
                 trusted.push_back(block.body.View());
             }
         }

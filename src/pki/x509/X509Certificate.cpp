@@ -97,12 +97,7 @@ bool X509Certificate::IsOutsideValidity() const {
 }
 
 const X509Extension* X509Certificate::FindExtension(std::string_view oid) const {
-    for (const X509Extension& extension : tbs.extensions) {
-        if (extension.oid.Equals(oid)) {
-            return &extension;
-        }
-    }
-    return nullptr;
+    return ::FindExtension(tbs.extensions, oid);
 }
 
 int X509Certificate::ReadKeyUsageBits() const {

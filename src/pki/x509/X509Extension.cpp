@@ -1,5 +1,7 @@
 #include "pki/x509/X509Extension.h"
 
+#include <algorithm>
+
 #include "pki/asn1/OidText.h"
 #include "pki/x509/GeneralNames.h"
 #include "runtime/lists/PackedStringList.h"
@@ -7,21 +9,33 @@
 
 namespace {
 
+constexpr int kSignsCertificates = 0x04;
+
 struct KeyUsageRow {
     int bit;
-    std::string_view text, keyword;
+    std::string_view text;
+    std::string_view names[4];  // in lower case, without blanks
 };
-// Hosts know the bits by these names, though RFC 5280 gives some of them other meanings.
+// Hosts know the bits by these texts, though RFC 5280 gives some of them other meanings.
 constexpr KeyUsageRow kKeyUsages[] = {
-    {0x80, "Digital Signatures, ", "digital signatures"},
-    {0x40, "Key Authentication, ", "key authentication"},
-    {0x20, "Key Encryption, ", "key encryption"},
-    {0x10, "Data Encryption, ", "data encryption"},
-    {0x08, "Key Agreement, ", "key agreement"},
-    {0x04, "Certificate Signing, ", "certificate signing"},
-    {0x02, "Key Signing, ", "key signing"},
-    {0x01, "Encryption Only, ", "encryption only"},
+    {0x80, "Digital Signatures, ", {"digitalsignatures", "digitalsignature"}},
+    {0x40, "Key Authentication, ", {"keyauthentication", "nonrepudiation", "contentcommitment"}},
+    {0x20, "Key Encryption, ", {"keyencryption", "keyencipherment"}},
+    {0x10, "Data Encryption, ", {"dataencryption", "dataencipherment"}},
+    {0x08, "Key Agreement, ", {"keyagreement"}},
+    {0x04, "Certificate Signing, ", {"certificatesigning", "keycertsign"}},
+    {0x02, "Key Signing, ", {"keysigning", "crlsigning", "crlsign"}},
+    {0x01, "Encryption Only, ", {"encryptiononly", "encipheronly"}},
 };
+
+int KeyUsageBitOf(std::string_view name) {
+    for (const KeyUsageRow& row : kKeyUsages) {
+        if (!name.empty() && std::ranges::find(row.names, name) != std::end(row.names)) {
+            return row.bit;
+        }
+    }
+    return 0;
+}
 
 int AddSubjectAltNames(const ExtensionSettings& settings, ExtensionList& list) {
     if (settings.subjectAltNames.empty()) {
@@ -32,7 +46,7 @@ int AddSubjectAltNames(const ExtensionSettings& settings, ExtensionList& list) {
     return list.emplace_back().Parse(der.View());
 }
 
-// An empty value adds nothing.
+// The value is one that an Encode function made.
 int AddValue(std::string_view oid, bool critical, ByteString value, ExtensionList& list) {
     if (!value.IsEmpty()) {
         list.push_back({ByteString(oid), critical, std::move(value)});
@@ -43,7 +57,10 @@ int AddValue(std::string_view oid, bool critical, ByteString value, ExtensionLis
 int AddKeyUsage(const ExtensionSettings& settings, ExtensionList& list) {
     ByteString value;
     RETURN_IF_ERROR(EncodeKeyUsageValue(settings.keyUsageBits, value));
-    return AddValue(Oid::kKeyUsage, false, std::move(value), list);
+    RETURN_IF_ERROR(AddValue(Oid::kKeyUsage, true, std::move(value), list));
+    return (settings.keyUsageBits & kSignsCertificates) == 0
+               ? 0
+               : AddExtension(Oid::kBasicConstraints, true, "\x30\x03\x01\x01\xFF", list);
 }
 
 int AddExtendedKeyUsage(const ExtensionSettings& settings, ExtensionList& list) {
@@ -57,11 +74,8 @@ int AddCustomExtensions(const ExtensionSettings& settings, ExtensionList& list) 
         if (!IsDottedOid(custom.oid)) {
             return kDerCannotEncode;
         }
-        DerWriter writer;
-        ByteString value;
-        writer.DerAppendString(custom.content);
-        RETURN_IF_ERROR(writer.Finish(value));
-        RETURN_IF_ERROR(AddValue(custom.oid, custom.critical, std::move(value), list));
+        std::erase_if(list, [&](const X509Extension& own) { return own.oid.Equals(custom.oid); });
+        RETURN_IF_ERROR(AddExtension(custom.oid, custom.critical, custom.content, list));
     }
     return 0;
 }
@@ -140,14 +154,38 @@ int KeyUsageText(int bits, ByteString& text) {
     return text.SetLength(text.Length() - 2);
 }
 
-int KeyUsageBitsFromText(std::string_view text) {
-    ByteString lower(text);
-    lower.ToLower();
-    int bits = 0;
-    for (const KeyUsageRow& row : kKeyUsages) {
-        bits |= lower.Contains(row.keyword) ? row.bit : 0;
+int KeyUsageBitsFromText(std::string_view text, int& bits) {
+    ByteString names(text);
+    names.ToLower();
+    RETURN_IF_ERROR(names.ReplaceAll(" and ", ","));
+    RETURN_IF_ERROR(names.ReplaceAll(";", ","));
+    RETURN_IF_ERROR(names.ReplaceAll(" ", ""));
+    int found = 0;
+    for (std::string_view rest = names.View(); !rest.empty();) {
+        if (const std::string_view name = TakeUntil(rest, ','); !name.empty()) {
+            const int bit = KeyUsageBitOf(name);
+            RETURN_IF_ERROR(bit == 0 ? kBadArgument : 0);
+            found |= bit;
+        }
     }
-    return bits;
+    bits = found;
+    return 0;
+}
+
+const X509Extension* FindExtension(std::span<const X509Extension> list, std::string_view oid) {
+    const auto found =
+        std::ranges::find_if(list, [&](const X509Extension& e) { return e.oid.Equals(oid); });
+    return found == list.end() ? nullptr : &*found;
+}
+
+int AddExtension(std::string_view oid, bool critical, std::string_view content,
+                 ExtensionList& list) {
+    DerWriter writer;
+    ByteString value;
+    writer.DerAppendString(content);
+    RETURN_IF_ERROR(writer.Finish(value));
+    list.push_back({ByteString(oid), critical, std::move(value)});
+    return 0;
 }
 
 int EncodeKeyUsageValue(int bits, ByteString& out) {

@@ -12,6 +12,8 @@ namespace Oid {
 inline constexpr std::string_view kSubjectKeyIdentifier = "2.5.29.14";
 inline constexpr std::string_view kKeyUsage = "2.5.29.15";
 inline constexpr std::string_view kSubjectAltName = "2.5.29.17";
+inline constexpr std::string_view kBasicConstraints = "2.5.29.19";
+inline constexpr std::string_view kAuthorityKeyIdentifier = "2.5.29.35";
 inline constexpr std::string_view kExtendedKeyUsage = "2.5.29.37";
 }  // namespace Oid
 
@@ -37,11 +39,16 @@ int EncodeExtensions(std::span<const X509Extension> list, DerWriter& writer,
 
 // The bits are the first byte of the key usage: 0x80 for signatures, 0x04 for certificates.
 [[nodiscard]] int KeyUsageText(int bits, ByteString& text);
-int KeyUsageBitsFromText(std::string_view text);
+// The names of that text and of RFC 5280, between commas, semicolons or "and". 432 for any other.
+[[nodiscard]] int KeyUsageBitsFromText(std::string_view text, int& bits);
 // Both give the OCTET STRING, or nothing for no bits and the empty text. 445 for a use that is not
 // a dotted identifier.
 [[nodiscard]] int EncodeKeyUsageValue(int bits, ByteString& out);
 [[nodiscard]] int EncodeExtendedKeyUsageValue(std::string_view oids, ByteString& out);
+const X509Extension* FindExtension(std::span<const X509Extension> list, std::string_view oid);
+// An empty value adds nothing. `content` is wrapped into the OCTET STRING.
+[[nodiscard]] int AddExtension(std::string_view oid, bool critical, std::string_view content,
+                               ExtensionList& list);
 
 // What a host wants in a new certificate.
 struct CustomExtension {
@@ -53,8 +60,9 @@ struct ExtensionSettings {
     std::string_view subjectAltNames = {};
     std::string_view extendedKeyUsage = {};  // identifiers between commas
     int keyUsageBits = 0;
-    std::span<const CustomExtension> custom = {};
+    std::span<const CustomExtension> custom = {};  // each replaces one of the same kind
 };
-// Adds to the list; on failure the text says which extension it was.
+// Whoever may sign certificates is marked as a CA. Adds to the list; on failure the text says which
+// extension it was.
 [[nodiscard]] int BuildExtensionList(const ExtensionSettings& settings, ExtensionList& list,
                                      ByteString& errorText);

@@ -23,6 +23,9 @@ namespace platform {
     F(OPENSSL_sk_value)                 \
     F(PEM_read_bio_X509_AUX)            \
     F(X509_EXTENSION_get_data)          \
+    F(X509_REQ_free)                    \
+    F(X509_REQ_get0_pubkey)             \
+    F(X509_REQ_verify)                  \
     F(X509_STORE_CTX_free)              \
     F(X509_STORE_CTX_get0_chain)        \
     F(X509_STORE_CTX_get0_param)        \
@@ -60,6 +63,7 @@ namespace platform {
     F(X509_getm_notBefore)              \
     F(X509_verify_cert)                 \
     F(d2i_X509)                         \
+    F(d2i_X509_REQ)                     \
     F(i2d_X509)
 
 struct LibCrypto {

@@ -222,13 +222,15 @@ bool Verification::IsExcused(int error) const {
 }
 
 bool Verification::IsAdmittedSha1(X509* certificate) const {
+    static constexpr std::pair<int, std::uint32_t> kSigners[] = {
+        {NID_rsaEncryption, ChainStrength::kRsa},
+        {NID_dsa, ChainStrength::kDsa},
+        {NID_X9_62_id_ecPublicKey, ChainStrength::kEcdsa}};
     int hash = NID_undef, key = NID_undef;
     crypto_.X509_get_signature_info(certificate, &hash, &key, nullptr, nullptr);
-    const std::uint32_t signer = key == NID_rsaEncryption          ? ChainStrength::kRsa
-                                 : key == NID_dsa                  ? ChainStrength::kDsa
-                                 : key == NID_X9_62_id_ecPublicKey ? ChainStrength::kEcdsa
-                                                                   : 0;
-    return hash == NID_sha1 && (request_.strength.sha1Signers & signer) != 0;
+    return hash == NID_sha1 && std::ranges::any_of(kSigners, [&](const auto& signer) {
+               return signer.first == key && (request_.strength.sha1Signers & signer.second) != 0;
+           });
 }
 
 // The verifier wants the use by its name, where a certificate for any use will do.
@@ -273,8 +275,7 @@ Chain Verification::Verify() {
     if (!Start()) {
         return chain;
     }
-    // It says yes whatever else was wrong. Another no means that it gave up, with checks left
-    // undone.
+    // It says yes whatever else was wrong. Any other no means that it gave up.
     if (crypto_.X509_verify_cert(context_.get()) != 1 && (errors_ & kTrustBadSignature) == 0) {
         errors_ |= kTrustOtherError;
     }
@@ -327,6 +328,19 @@ int IsIssuer(X509_STORE_CTX* context, X509* certificate, X509* issuer) {
     const int code = crypto.X509_check_issued(issuer, certificate);
     return (code == X509_V_OK || code == X509_V_ERR_KEYUSAGE_NO_CERTSIGN) &&
            !self->IsBarred(certificate, issuer);
+}
+
+bool IsRequestSigned(std::string_view der) {
+    const LibCrypto* crypto = LibCrypto::Load();
+    if (crypto == nullptr) {
+        return false;
+    }
+    const ErrorQueueMark mark(*crypto);
+    const auto* bytes = reinterpret_cast<const unsigned char*>(der.data());
+    const std::unique_ptr<X509_REQ, decltype(&X509_REQ_free)> request(
+        crypto->d2i_X509_REQ(nullptr, &bytes, std::ssize(der)), crypto->X509_REQ_free);
+    EVP_PKEY* key = request == nullptr ? nullptr : crypto->X509_REQ_get0_pubkey(request.get());
+    return key != nullptr && crypto->X509_REQ_verify(request.get(), key) == 1;
 }
 
 Chain BuildChain(const ChainRequest& request) {

@@ -112,7 +112,9 @@ struct Chain {
     std::vector<std::string> nameConstraints;  // those extensions of the issuers
 };
 
-// Any thread may call it, and finds its libcrypto error queue as it was.
+// Any thread may call these, and finds its libcrypto error queue as it was.
 Chain BuildChain(const ChainRequest& request);
+// Whether a certificate request, in DER, is signed with the key that it is for.
+bool IsRequestSigned(std::string_view der);
 
 }  // namespace platform

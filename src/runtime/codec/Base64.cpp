@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <span>
 
 #include "runtime/codec/Codecs.h"
 #include "runtime/text/TextHelpers.h"
@@ -230,6 +231,23 @@ bool IsBase64Content(std::string_view text) {
         ++at;
     }
     return skipSpace(at) == text.size() && count > 0 && count % 4 == 0;
+}
+
+int DecodeWholeBase64(ByteString& text) {
+    std::size_t count = 0;
+    int pads = 0;
+    for (char& c : std::span(text.Data(), text.View().size())) {
+        c = c == '-' ? '+' : c == '_' ? '/' : c;
+        if (c == '=') {
+            pads++;
+        } else if (!IsBlankChar(c)) {
+            const bool isForeign = kBase64Alphabet.values[ByteOf(c)] == kForeign;
+            RETURN_IF_ERROR(isForeign || pads > 0 ? kCodecBadBase64 : 0);
+            count++;
+        }
+    }
+    const bool isWhole = count % 4 != 1 && (pads == 0 || (pads < 3 && (count + pads) % 4 == 0));
+    return isWhole ? text.Base64DecodeInPlace(false) : kCodecBadBase64;
 }
 
 int DecodeIfBase64(std::string_view data, bool& isBase64, ByteString& out) {

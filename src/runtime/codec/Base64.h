@@ -91,6 +91,9 @@ private:
 
 // Whether the text is well-formed base64: whole groups, broken at line ends only.
 bool IsBase64Content(std::string_view text);
+// In place, for keys, of which one lost character makes another key. Takes either alphabet, with or
+// without padding, and blanks anywhere; 26 for anything else.
+[[nodiscard]] int DecodeWholeBase64(ByteString& text);
 // With the flag set, decodes data that consists of base64 characters, blanks, line ends and "=";
 // other data clear the flag and leave the output.
 [[nodiscard]] int DecodeIfBase64(std::string_view data, bool& isBase64, ByteString& out);

@@ -144,7 +144,8 @@ int SshUserAuth::RunStoredKey(const CertStore& store) {
         blob = (algorithm->form == Form::X509 ? certificate->encoded : plain).View();
     }
     if (!key->HasPrivateKey()) {
-        return transport_.ReportFailure(kNoPrivateKey);
+        return transport_.ReportFailure(kNoPrivateKey.code,
+                                        {kNoPrivateKey.text, store.Selection().MissingKeyNote()});
     }
     return OfferOwnKey(name, blob, [&](std::string_view data, std::string& signature) {
         ByteString bare;

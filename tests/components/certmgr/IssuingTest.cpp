@@ -58,7 +58,7 @@ TEST_F(IssuingTest, ARequestIsForTheKeyOfItsName) {
     }
     host_.Config("CSRSubjectHex=322e352e342e333d616263");
     ASSERT_EQ(host_.Do(METHOD(GENERATE_CSR), {"CN=Unused", ""}), 0);
-    EXPECT_TRUE(Contains(Tool({"openssl", "asn1parse", "-dump"}, host_.result), "00 61 62 63"));
+    EXPECT_TRUE(Contains(Tool({"openssl", "asn1parse"}, host_.result), "PRINTABLESTRING   :abc"));
     for (const char* pairs : {"61", "434e3d61"}) {  // "a" and "CN=a"
         host_.Config(std::string("CSRSubjectHex=") + pairs);
         EXPECT_EQ(host_.Do(METHOD(GENERATE_CSR), {"CN=Unused", ""}), 285);
@@ -72,6 +72,134 @@ TEST_F(IssuingTest, ARequestIsForTheKeyOfItsName) {
     EXPECT_EQ(host_.Do(METHOD(GENERATE_CSR), {"CN=Own", ""}), 445);
 }
 
+TEST_F(IssuingTest, ACertificateMadeElsewhereFindsItsKeyWhateverItsKind) {
+    const auto certify = [&](const std::string& request) {
+        return Tool(
+            {"openssl", "x509", "-req", "-CA", KeyFile("ca.crt"), "-CAkey", KeyFile("p384.pem")},
+            request);
+    };
+    std::string lastAnswer;
+    for (const std::string algorithm :
+         {"RSA", "DSA", "ECDSA_P256", "ECDSA_P384", "ECDSA_P521", "Ed25519", "Ed448"}) {
+        for (const std::string& name : {algorithm + " key", std::string()}) {
+            SCOPED_TRACE(algorithm + " " + name);
+            host_.Config("CertPublicKeyAlgorithm=" + algorithm);
+            ASSERT_EQ(host_.Do(METHOD(CREATE_KEY), {name}), 0);
+            const std::string created = WithoutCr(host_.Config("CreatedKey"));
+            ASSERT_EQ(host_.Do(METHOD(GENERATE_CSR), {"CN=" + algorithm + name, name}), 0);
+            lastAnswer = certify(host_.result);
+            ASSERT_EQ(host_.Do(METHOD(IMPORT_SIGNED_CERTIFICATE), {lastAnswer, name}), 0);
+
+            CertMgrHost other;
+            ASSERT_EQ(other.Set(PROPERTY(CERT_SUBJECT), "CN=" + algorithm + name), 0);
+            ASSERT_EQ(other.Number(PROPERTY(CERT_HAS_PRIVATE_KEY)), 1);
+            EXPECT_TRUE(created.starts_with(WithoutCr(other.Text(PROPERTY(CERT_PRIVATE_KEY)))));
+        }
+    }
+    CertMgrHost fresh;
+    EXPECT_EQ(fresh.Do(METHOD(GENERATE_CSR), {"CN=x", ""}), 221);
+    EXPECT_EQ(fresh.Do(METHOD(GENERATE_CSR), {"CN=x", "missing"}), 221);
+    EXPECT_EQ(fresh.Do(METHOD(IMPORT_SIGNED_CERTIFICATE), {lastAnswer, "missing"}), 221);
+    EXPECT_EQ(fresh.Do(METHOD(IMPORT_SIGNED_CERTIFICATE), {lastAnswer, "RSA key"}), 282);
+    EXPECT_EQ(fresh.LastError(), "The certificate is for another key");
+}
+
+TEST_F(IssuingTest, WhatItMakesPassesAStrictVerifier) {
+    host_.NameStore(folder_.At("ca.pfx"), 2);
+    ASSERT_EQ(host_.Set(PROPERTY(CERT_KEY_USAGE), "Certificate Signing, CRL Signing"), 0);
+    ASSERT_EQ(host_.Do(METHOD(CREATE_CERTIFICATE), {"CN=CA, DC=example", 1}), 0);
+    ASSERT_EQ(host_.Do(METHOD(SAVE_CERTIFICATE), {folder_.At("ca.crt")}), 0);
+    host_.NameStore(folder_.At("server.pfx"), 2);            // forgets the usage of the CA
+    EXPECT_EQ(host_.Number(PROPERTY(CERT_USAGE_FLAGS)), 6);  // that of the selection
+    host_.Config("SubjectAltNames=dns:müller.example");
+    host_.Set(PROPERTY(CERT_EXTENDED_KEY_USAGE), "1.3.6.1.5.5.7.3.1");
+    ASSERT_EQ(host_.Do(METHOD(ISSUE_CERTIFICATE), {"CN=Server", 2}), 0);
+    ASSERT_EQ(host_.Do(METHOD(SAVE_CERTIFICATE), {folder_.At("server.crt")}), 0);
+    Tool({"openssl", "verify", "-x509_strict", "-CAfile", "ca.crt", "-purpose", "sslserver",
+          "-verify_hostname", "xn--mller-kva.example", "server.crt"});
+    EXPECT_EQ(Tool({"openssl", "x509", "-in", "server.crt", "-noout", "-ext",
+                    "keyUsage,basicConstraints"}),
+              "");
+    EXPECT_EQ(Tool({"openssl", "x509", "-in", "ca.crt", "-noout", "-subject", "-ext",
+                    "keyUsage,basicConstraints"}),
+              "subject=CN = CA, DC = example\nX509v3 Key Usage: critical\n    Certificate Sign, "
+              "CRL Sign\nX509v3 Basic Constraints: critical\n    CA:TRUE\n");
+
+    // The same for the example.
+    folder_.Put("example.crt", Tool({EXAMPLE, "example.pfx", "secret"}));
+    Tool({"openssl", "pkcs12", "-in", "example.pfx", "-passin", "pass:secret", "-nokeys", "-out",
+          "example-server.crt"});
+    Tool({"openssl", "verify", "-x509_strict", "-CAfile", "example.crt", "-purpose", "sslserver",
+          "example-server.crt"});
+
+    // The host's own take the place of ours.
+    host_.AddExtension("2.5.29.14", "0403414243");
+    ASSERT_EQ(host_.Do(METHOD(CREATE_CERTIFICATE), {"CN=Own", 3}), 0);
+    ASSERT_EQ(host_.Do(METHOD(SAVE_CERTIFICATE), {folder_.At("own.crt")}), 0);
+    EXPECT_EQ(Tool({"openssl", "x509", "-in", "own.crt", "-noout", "-ext", "subjectKeyIdentifier"}),
+              "X509v3 Subject Key Identifier: \n    41:42:43\n");
+}
+
+TEST_F(IssuingTest, RefusesSettingsThatItCannotHonour) {
+    for (const char* setting : {"CertValidityTime=abc", "CertValidityTime=", "CertKeyLength=2k",
+                                "CertUsageFlags=signing", "CertValidityOffset=-"}) {
+        EXPECT_EQ(host_.Do(METHOD(CONFIG), {setting}), 432) << setting;
+        EXPECT_TRUE(host_.LastError().ends_with(" is no number.")) << host_.LastError();
+    }
+    host_.Config("CertUsageFlags=0x84");
+    EXPECT_EQ(host_.LastError(), "");
+    EXPECT_EQ(host_.Do(METHOD(CONFIG), {"CSRSubjectHex=4g"}), 432);
+    EXPECT_EQ(host_.LastError(), "The setting \"CSRSubjectHex\" refuses this request.");
+    host_.NameStore(folder_.At("new.pfx"), 2);
+    EXPECT_EQ(host_.Do(METHOD(CREATE_CERTIFICATE), {"CN=a, XY=b", 1}), 445);
+    EXPECT_EQ(host_.LastError(), "Unknown part of the subject: \"XY\".");
+}
+
+TEST_F(IssuingTest, ARefusedSelectionDoesNothingForAnybody) {
+    const std::string request =
+        Tool({"openssl", "req", "-new", "-key", KeyFile("rsa.pem"), "-subj", "/CN=Partner"});
+    MakeAuthority(host_);
+    for (const auto& [type, subject, code] :
+         {std::tuple(2, "CN=missing", 272), std::tuple(4, "*", 271)}) {
+        ASSERT_EQ(host_.Select(folder_.At("ca.pfx"), 2), 0);
+        EXPECT_EQ(host_.Select(folder_.At("ca.pfx"), type, subject), code);
+        ASSERT_EQ(host_.Do(METHOD(LIST_STORE_CERTIFICATES)) == 0, code == 272);
+        EXPECT_EQ(host_.Do(METHOD(SIGN_CSR), {request, 2}), 281);
+        host_.NameStore(folder_.At("new"), 2);
+        EXPECT_EQ(host_.Do(METHOD(ISSUE_CERTIFICATE), {"CN=Server", 2}), 281);
+        EXPECT_EQ(host_.Do(METHOD(EXPORT_CERTIFICATE), {"", "secret"}), 144);
+    }
+}
+
+TEST_F(IssuingTest, TextsOfTheCodePageReachOthersWhole) {
+    Tool({"openssl", "pkcs12", "-export", "-in", KeyFile("leaf.crt"), "-inkey", KeyFile("rsa.pem"),
+          "-passout", "pass:geheß", "-out", "theirs.pfx"});
+    for (const int page : {1252, 28591}) {
+        SCOPED_TRACE(page);
+        host_.Config("CodePage=" + std::to_string(page));
+        host_.NameStore(folder_.At("theirs.pfx"), 2, "gehe\xDF");
+        ASSERT_EQ(host_.Set(PROPERTY(CERT_SUBJECT), "*"), 0) << host_.LastError();
+        host_.NameStore(folder_.At("own.pfx"), 2, "gehe\xDF");
+        ASSERT_EQ(host_.Do(METHOD(CREATE_CERTIFICATE), {"CN=Gr\xF6\xDF"
+                                                        "e",
+                                                        1}),
+                  0);
+        ASSERT_EQ(host_.Do(METHOD(EXPORT_CERTIFICATE), {folder_.At("export.pfx"), "gehe\xDF"}), 0);
+        for (const char* file : {"own.pfx", "export.pfx"}) {
+            const std::string opened =
+                Tool({"openssl", "pkcs12", "-in", file, "-passin", "pass:geheß", "-nokeys"});
+            EXPECT_TRUE(Contains(
+                Tool({"openssl", "x509", "-noout", "-subject", "-nameopt", "utf8,show_type"},
+                     opened),
+                "UTF8STRING:Größe"));
+        }
+        ASSERT_EQ(host_.Set(PROPERTY(CERT_SUBJECT),
+                            "CN=Gr\xF6\xDF"
+                            "e"),
+                  0);
+    }
+}
+
 TEST_F(IssuingTest, SignsTheRequestsOfOthers) {
     const std::string request =
         Tool({"openssl", "req", "-new", "-key", KeyFile("rsa.pem"), "-subj", "/CN=Partner",
@@ -80,6 +208,12 @@ TEST_F(IssuingTest, SignsTheRequestsOfOthers) {
     EXPECT_EQ(host_.Do(METHOD(SIGN_CSR), {request, 2}), 281);
     ASSERT_EQ(host_.Select(KeyFile("ca.crt")), 0);
     EXPECT_EQ(host_.Do(METHOD(SIGN_CSR), {request, 2}), 286);
+    // Its key is there, in a form that isn't read.
+    ASSERT_EQ(host_.Select(ReadFile(KeyFile("leaf.crt")) + ReadFile(KeyFile("rsa-aes256.pem"))), 0);
+    EXPECT_EQ(host_.Do(METHOD(SIGN_CSR), {request, 2}), 286);
+    EXPECT_TRUE(Contains(host_.LastError(), "(RSA PRIVATE KEY under AES-256-CBC)."));
+    EXPECT_EQ(host_.Do(METHOD(EXPORT_CERTIFICATE), {"", "secret"}), 288);
+    EXPECT_TRUE(Contains(host_.LastError(), "(RSA PRIVATE KEY under AES-256-CBC)."));
 
     for (const char* algorithm : {"RSA", "ECDSA_P384"}) {
         MakeAuthority(host_, algorithm);
@@ -96,6 +230,18 @@ TEST_F(IssuingTest, SignsTheRequestsOfOthers) {
                   "X509v3 Key Usage: \n    Digital Signature\n");
         EXPECT_EQ(peers::Run({{"openssl", "x509", "-in", path, "-checkend", "259200"}}).exitCode,
                   1);
+    }
+    // Our own code knows no PSS, and nobody the algorithm that a stranger makes up.
+    std::string pss = Tool({"openssl", "req", "-new", "-key", KeyFile("rsa.pem"), "-subj", "/CN=A",
+                            "-outform", "DER", "-sigopt", "rsa_padding_mode:pss"});
+    EXPECT_EQ(host_.Do(METHOD(SIGN_CSR), {pss, 3}), 0) << host_.LastError();
+    std::string madeUp = request;
+    const std::size_t algorithm = madeUp.rfind("\x01\x01\x0B\x05");
+    madeUp[algorithm + 2] = 0x7F;
+    std::fill(madeUp.begin() + static_cast<std::ptrdiff_t>(algorithm) + 10, madeUp.end(), '\0');
+    for (std::string* forged : {&pss, &madeUp}) {
+        forged->back() ^= 1;
+        EXPECT_EQ(host_.Do(METHOD(SIGN_CSR), {*forged, 3}), 280);
     }
     for (const char* key : {"rsa.pem", "p256.pem", "dsa.pem", "ed448.pem"}) {
         std::string der = Tool(
@@ -151,7 +297,7 @@ TEST_F(IssuingTest, IssuesIntoEachKindOfFileButTheIssuersOwn) {
         host_.NameStore(folder_.At("new"), c.type);
         host_.Set(PROPERTY(CERT_EXTENDED_KEY_USAGE), "1.3.6.1.5.5.7.3.1");
         ASSERT_EQ(host_.Set(PROPERTY(CERT_KEY_USAGE), "Digital Signatures"), 0);
-        EXPECT_EQ(host_.Set(PROPERTY(CERT_KEY_USAGE), "keyCertSign"), 432);
+        EXPECT_EQ(host_.Set(PROPERTY(CERT_KEY_USAGE), "Digital Signatures, Server"), 432);
         ASSERT_EQ(host_.Do(METHOD(ISSUE_CERTIFICATE), {"CN=Server", 2}), 0) << c.type;
         EXPECT_EQ(host_.Number(PROPERTY(CERT_HAS_PRIVATE_KEY)), c.type == 2);
         Tool({"openssl", "verify", "-CAfile", "ca.crt", "-purpose", "sslserver"}, Tool(c.reader));

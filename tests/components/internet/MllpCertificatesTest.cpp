@@ -38,6 +38,7 @@ TEST(MllpCertificatesTest, AServerListensWithTlsOnlyOnceACertificateIsSelected) 
     ASSERT_EQ(server.SetBytes(QUORVELEDI_MLLPSERVER_SSL_CERT_STORE, kKeyFile), 0);
     EXPECT_EQ(server.Set(QUORVELEDI_MLLPSERVER_SSL_CERT_SUBJECT, "CN=nobody"), 272);
     EXPECT_EQ(server.LastError(), "Cannot find specified certificate.");
+    EXPECT_EQ(server.SetNumber(QUORVELEDI_MLLPSERVER_LISTENING, 1), 282);  // nor with another's
     ASSERT_EQ(server.Set(QUORVELEDI_MLLPSERVER_SSL_CERT_SUBJECT, "*"), 0);
     std::string shown = server.Bytes(QUORVELEDI_MLLPSERVER_SSL_CERT_ENCODED);
     std::erase(shown, '\r');

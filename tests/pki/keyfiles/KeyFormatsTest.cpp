@@ -174,6 +174,28 @@ TEST(JwkTest, RefusesWhatIsNoWholeKey) {
     }
 }
 
+// Passed over, one character would make another key.
+TEST(KeyTextTest, TakesEitherAlphabetAndNothingElse) {
+    const std::string jwk = Fixture("rsa-node.jwk"), xml = Fixture("rsa-node.xml");
+    const std::string standard = ReplacedAll(ReplacedAll(jwk, "-", "+"), "_", "/");
+    ASSERT_NE(standard, jwk);
+    EXPECT_EQ(PemOf(*Opened(standard).Key()), PemOf(*Opened(jwk).Key()));
+    for (const char* foreign : {"*", "=", "\xC3"}) {
+        std::string damagedJwk = jwk, damagedXml = xml;
+        damagedJwk.replace(jwk.find("\"n\":\"") + 9, 1, foreign);
+        damagedXml.replace(xml.find("<Modulus>") + 12, 1, foreign);
+        EXPECT_EQ(Opened(damagedJwk).code, 271) << foreign;
+        EXPECT_EQ(Opened(damagedXml).code, 271) << foreign;
+    }
+}
+
+TEST(PemKeyTest, APublicKeyIsAPointOfItsCurve) {
+    std::string der = BodyOf(Fixture("p256-public.pem"));
+    EXPECT_EQ(Opened(Armoured(der, "PUBLIC KEY")).code, 0);
+    der.back() ^= 1;
+    EXPECT_EQ(Opened(Armoured(der, "PUBLIC KEY")).code, 271);
+}
+
 TEST(XmlKeysTest, WritesNumbersAtTheWidthOfTheKey) {
     SecretString xml;
     ASSERT_EQ(WriteRsaKeyValue(Opened(Fixture("rsa-openssh")).Key()->rsa, true, xml), 0);

@@ -10,7 +10,8 @@ namespace {
 
 constexpr std::string_view kWrongPassword =
     "The certificate store could not be opened (Wrong password).";
-constexpr std::string_view kNothingRead = "The certificate store could not be opened (0x2).";
+constexpr std::string_view kNothingRead =
+    "The certificate store could not be opened: its form is not known.";
 constexpr std::string_view kWrongPutty =
     "Error decoding key: The specified password is not correct.";
 
@@ -154,6 +155,8 @@ TEST(StoreContentsTest, GivesEachKeyToItsOwnCertificate) {
         {ca + Fixture("rsa-cfb.pem") + leaf, 7, "CN=CA CN=Leaf+ "},
         {Fixture("p384.pem") + leaf + ca + Fixture("rsa.pem"), 7, "CN=Leaf+ CN=CA+ "},
         {leaf + Fixture("other.pem"), 7, "CN=Leaf "},
+        {Armoured(Fixture("leaf.der"), "X509 CERTIFICATE"), 7, "CN=Leaf "},
+        {Armoured(Fixture("leaf.der") + "\x30\x02\x0C", "TRUSTED CERTIFICATE"), 7, "CN=Leaf "},
     };
     for (const auto& c : kCases) {
         SCOPED_TRACE(c.subjects);
@@ -181,17 +184,32 @@ TEST(StoreContentsTest, LoadsCertificatesBesideALockedKeyOnlyWithoutAPassword) {
     ExpectRefused(Opened(Fixture("other-genrsa.pem")), kWrongPassword);
 }
 
+TEST(StoreContentsTest, TellsWhichKeyIsMissingBesideItsCertificate) {
+    const Opened opened(Fixture("leaf.crt") + Fixture("rsa-aes256.pem"), "secret");
+    ASSERT_EQ(opened.code, 0);
+    EXPECT_EQ(Subjects(opened.contents.Entries().at(0)), "CN=Leaf ");
+    EXPECT_EQ(opened.contents.UnreadKey(), "RSA PRIVATE KEY under AES-256-CBC");
+}
+
 TEST(StoreContentsTest, RefusesWhatHoldsNothingReadable) {
+    const std::string start = "The certificate store could not be opened: ";
+    const std::string unread = start + "its key could not be read (";
     // The right password must not be blamed for a cipher that we lack.
-    for (const char* file : {"rsa-aes256.pem", "p256-openssh-aes128", "p256-v3-locked.ppk"}) {
-        SCOPED_TRACE(file);
-        ExpectRefused(Opened(Fixture(file), "secret"), kNothingRead);
+    const std::pair<std::string, std::string> kCases[] = {
+        {Fixture("rsa-aes256.pem"), unread + "RSA PRIVATE KEY under AES-256-CBC)."},
+        {Fixture("p256-openssh-aes128"), unread + "OPENSSH PRIVATE KEY)."},
+        {Armoured("junk", "PRIVATE KEY"), unread + "PRIVATE KEY)."},
+        {BodyOf(Fixture("rsa.pem")), start + "it is a private key as bare DER, not as PEM."},
+        {Fixture("p256-v3-locked.ppk"), std::string(kNothingRead)},
+        {"", std::string(kNothingRead)},
+        {Armoured("junk", "CERTIFICATE"), std::string(kNothingRead)},
+        {"ssh-xyz AAAAB3NzaC14eXo=", std::string(kNothingRead)},
+    };
+    for (const auto& [text, message] : kCases) {
+        ExpectRefused(Opened(text, "secret"), message);
     }
-    for (const std::string& text :
-         {std::string(), BodyOf(Fixture("rsa.pem")), Armoured("junk", "CERTIFICATE"),
-          Armoured("junk", "PRIVATE KEY"), std::string("ssh-xyz AAAAB3NzaC14eXo=")}) {
-        ExpectRefused(Opened(text, "secret"), kNothingRead);
-    }
+    ExpectRefused(Opened("/no/such/file", "", true),
+                  "The certificate store could not be opened (0x2).");
     EXPECT_EQ(Opened(Armoured("junk", "X509 CRL")).trace.View(),
               "Parsed PEM input data successfully.\r\n"
               "PEM tag: X509 CRL\r\nUnknown PEM tag (X509 CRL) was ignored.\r\n");

@@ -17,20 +17,20 @@ TEST(CertStoreTest, OpensEachTypeAndSelectsBySubject) {
         const char* subject;
         int code;
         StoreType recognised;
-        const char* selected;  // the subject that shows, also after a failure
+        const char* selected;  // after a failure nothing
         bool hasKey;
     } kCases[] = {
         {"rsa-chain.pfx", kFile, PfxFile, "*", 0, PfxFile, "CN=Leaf", true},
         {"rsa-chain.pfx", kBlob, PfxBlob, "cn = ca", 0, PfxBlob, "CN=CA", false},
         {"rsa-chain.pfx", kBlob, Auto, "ea", 0, PfxBlob, "CN=Leaf", true},
-        {"rsa-chain.pfx", kBlob, PfxFile, "*", 271, PfxBlob, "CN=Leaf", true},
-        {"rsa-chain.pfx", kFile, JksFile, "*", 271, PfxFile, "CN=Leaf", true},
-        {"rsa-chain.pfx", kFile, PfxFile, "CN=Other", 272, PfxFile, "CN=Leaf", true},
+        {"rsa-chain.pfx", kBlob, PfxFile, "*", 271, PfxBlob, nullptr, false},
+        {"rsa-chain.pfx", kFile, JksFile, "*", 271, PfxFile, nullptr, false},
+        {"rsa-chain.pfx", kFile, PfxFile, "CN=Other", 272, PfxFile, nullptr, false},
         {"rsa-nss.pfx", kFile, PfxFile, "*", 0, PfxFile, "CN=Leaf", true},  // the CA comes first
         {"rsa-nss.pfx", kFile, PfxFile, "", 0, PfxFile, "CN=Leaf", true},
         {"leaf.crt", kFile, PemFile, "CN=Other", 0, PemFile, "CN=Leaf", false},
         {"leaf.der", kBlob, PublicKeyBlob, "*", 0, PemBlob, "CN=Leaf", false},
-        {"leaf.der", kBlob, StoreType{42}, "*", 271, PemBlob, "CN=Leaf", false},
+        {"leaf.der", kBlob, StoreType{42}, "*", 271, PemBlob, nullptr, false},
         {"p384-des3.pem", kFile, PublicKeyFile, "*", 0, PemFile, nullptr, true},
         {"rsa-ssh.pub", kFile, PemFile, "*", 0, SshPublicKeyFile, nullptr, false},
         {"rsa-ssh.pub", kBlob, SshPublicKeyFile, "*", 271, SshPublicKeyBlob, nullptr, false},
@@ -39,7 +39,7 @@ TEST(CertStoreTest, OpensEachTypeAndSelectsBySubject) {
         {"p256-v3.ppk", kFile, PpkFile, "x", 0, PpkFile, nullptr, true},
         {"rsa-node.xml", kBlob, XmlBlob, "*", 0, XmlBlob, nullptr, true},
         {"rsa-node.jwk", kFile, JwkFile, "*", 0, JwkFile, nullptr, true},
-        {"rsa-node.jwk", kFile, XmlFile, "*", 271, JwkFile, nullptr, true},
+        {"rsa-node.jwk", kFile, XmlFile, "*", 271, JwkFile, nullptr, false},
     };
     for (const auto& c : kCases) {
         SCOPED_TRACE(testing::Message() << c.fixture << " " << int(c.type) << " " << c.subject);

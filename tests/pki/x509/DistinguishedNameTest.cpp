@@ -52,6 +52,7 @@ TEST(DistinguishedNameTest, WritesWhatItReadsBack) {
         {R"(O="plain")", R"(O="\"plain\"")"},
         {"CN = a", "CN=\" a\""},
         {"2.5.4.97=x", "2.5.4.97=x"},
+        {"DC=example", "0.9.2342.19200300.100.1.25=example"},
         {"", ""},
     };
     for (const auto& [text, shown] : kCases) {
@@ -61,15 +62,16 @@ TEST(DistinguishedNameTest, WritesWhatItReadsBack) {
         EXPECT_EQ(DistinguishedNameToText(writer.View(), out), 0);
         EXPECT_EQ(out.View(), shown);
     }
-    for (const char* text : {"DC=a", "just words", "CN=a,,O=b", "=a"}) {
+    for (const char* text : {"XY=a", "just words", "CN=a,,O=b", "=a"}) {
         DerWriter writer;
         EXPECT_EQ(EncodeNameFromText(text, writer), 445) << text;
     }
 }
 
 TEST(DistinguishedNameTest, ChoosesTheStringType) {
-    const std::pair<const char*, int> kCases[] = {
-        {"CN=a", 0x13}, {"CN=*", 0x0C}, {"CN=ü", 0x0C}, {"CN=\xfc", 0x13}, {"E=@", 0x16}};
+    const std::pair<const char*, int> kCases[] = {{"CN=a", 0x13}, {"CN=*", 0x0C},
+                                                  {"CN=ü", 0x0C}, {"CN=\xfc", 0x13},
+                                                  {"E=@", 0x16},  {"DC=a", 0x16}};
     for (const auto& [text, tag] : kCases) {
         DerWriter writer;
         ASSERT_EQ(EncodeNameFromText(text, writer), 0);

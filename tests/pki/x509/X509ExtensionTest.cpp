@@ -20,7 +20,7 @@ TEST(X509ExtensionTest, RefusesWhatCannotBeEncoded) {
         {{.subjectAltNames = "ip:1.2.3"}, "Failed to encode SubjectAltNames extension."},
         {{.subjectAltNames = "ip:host"}, "Failed to encode SubjectAltNames extension."},
         {{.subjectAltNames = "rid:x"}, "Failed to encode SubjectAltNames extension."},
-        {{.subjectAltNames = "dirname:DC=a"}, "Failed to encode SubjectAltNames extension."},
+        {{.subjectAltNames = "dirname:XY=a"}, "Failed to encode SubjectAltNames extension."},
         {{.extendedKeyUsage = "1.2.3,serverAuth"}, "Failed to encode ExtendedKeyUsage extension."},
         {{.custom = named}, "Failed to encode Custom extension."},
     };
@@ -32,15 +32,36 @@ TEST(X509ExtensionTest, RefusesWhatCannotBeEncoded) {
     }
 }
 
+TEST(X509ExtensionTest, KeyUsageTakesOnlyWordsThatItKnows) {
+    const std::pair<const char*, int> kCases[] = {
+        {"", 0},
+        {"Certificate Signing,CRL Signing", 0x06},
+        {"Digital Signature and key encipherment", 0xA0},
+        {" keyCertSign ; cRLSign; digitalSignatures,", 0x86},
+        {"Digital Signatures, Key Authentication, Key Encryption, Data Encryption, Key Agreement, "
+         "Certificate Signing, Key Signing, Encryption Only",
+         0xFF},
+        {"Certificate Signing, Server", -1},
+        {"no Certificate Signing", -1},
+        {"decipherOnly", -1},
+    };
+    for (const auto& [text, bits] : kCases) {
+        int found = -1;
+        EXPECT_EQ(KeyUsageBitsFromText(text, found), bits < 0 ? 432 : 0) << text;
+        EXPECT_EQ(found, bits) << text;
+    }
+}
+
 TEST(X509ExtensionTest, DumpsWhatWasAskedFor) {
     const CustomExtension custom[] = {{"1.2.3", "0123456789:;<=>?@", true}, {"2.5.29.19", ""}};
     ExtensionList list;
     ByteString text;
-    ASSERT_EQ(BuildExtensionList(
-                  {.subjectAltNames = ",dns:a , DNS:b, other, ip:::1",
-                   .keyUsageBits = KeyUsageBitsFromText("Certificate Signing;digital signatures"),
-                   .custom = custom},
-                  list, text),
+    int keyUsage = 0;
+    ASSERT_EQ(KeyUsageBitsFromText("Certificate Signing;digital signatures", keyUsage), 0);
+    ASSERT_EQ(BuildExtensionList({.subjectAltNames = ",dns:a , DNS:b, other, ip:::1",
+                                  .keyUsageBits = keyUsage,
+                                  .custom = custom},
+                                 list, text),
               0);
     DerWriter writer;
     ASSERT_EQ(EncodeExtensions(list, writer), 0);
