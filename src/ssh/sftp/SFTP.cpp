@@ -4,15 +4,22 @@
 #include "ssh/sftp/SftpEvents.h"
 #include "ssh/sftp/SftpTexts.h"
 
+namespace {
+
+constexpr char kCompression[] = "none,zlib";
+
+}  // namespace
+
 SFTP::SFTP() {
     Ssh().dumpsChannelData = false;  // the log shows the packets of SFTP instead
-    Ssh().lists.compression = "none,zlib";
+    Ssh().lists.compression = kCompression;
     SetTimeout(60, true);
 }
 
 void SFTP::Reset() {
     InterruptOperation();
     SftpClient::Reset();
+    Ssh().lists.compression = kCompression;
     Sftp().maxFileData = SftpSettings::kDefaultFileData;
     Sftp().getsSymlinkAttributes = false;
     Sftp().transferredDataLimit = startByte = 0;

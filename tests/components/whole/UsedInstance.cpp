@@ -409,9 +409,10 @@ void UsedInstances::Compare(const Past& past, const std::string& next, const Fac
     };
     for (const auto& [name, value] : all) {
         const std::string is = valueIn(actual, name), wanted = valueIn(expected, name);
-        const bool mayDiffer = Lists(component_.ownEachTime, name) ||
-                               (next.empty() && Lists(component_.otherAfterReset, name)) ||
-                               (!past.isReset && Lists(component_.lastAnswers, name));
+        const bool mayDiffer =
+            Lists(component_.ownEachTime, name) ||
+            (next.empty() && Lists(component_.otherAfterReset, name)) ||
+            (!past.isReset && Lists(component_.lastAnswers, name.substr(0, name.find('['))));
         const std::string description = past.Describe() + " > " + next + ": " + name;
         if (is != wanted && !mayDiffer && !IsKnownFault(description)) {
             ADD_FAILURE() << component_.name << ": " << description << "\n  is  "

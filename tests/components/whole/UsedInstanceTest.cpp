@@ -10,6 +10,8 @@ UsedComponent UsedSmtp();
 UsedComponent UsedHtmlMailer();
 UsedComponent UsedPop();
 UsedComponent UsedImap();
+UsedComponent UsedFtp();
+UsedComponent UsedSftp();
 
 namespace {
 
@@ -22,7 +24,8 @@ TEST_P(UsedInstanceTest, DoesWhatANewOneDoes) {
 
 INSTANTIATE_TEST_SUITE_P(Components, UsedInstanceTest,
                          testing::Values(UsedAs2Sender, UsedAs2Receiver, UsedAs2ProfileMgr,
-                                         UsedCertMgr, UsedSmtp, UsedHtmlMailer, UsedPop, UsedImap),
+                                         UsedCertMgr, UsedSmtp, UsedHtmlMailer, UsedPop, UsedImap,
+                                         UsedFtp, UsedSftp),
                          [](const auto& test) { return test.param().name; });
 
 }  // namespace

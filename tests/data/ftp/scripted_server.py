@@ -1,10 +1,15 @@
 """An FTP server that does what its user and the names of files ask for, and prints each command.
 
-usage: scripted_server.py PORT FOLDER_WITH_KEYS
+usage: scripted_server.py PORT FOLDER_WITH_KEYS [jobs]
+
+With "jobs" it prints only what a command leads to: where, for whom, from which byte, and in which
+type. A line of its input then tells how commands end: "refused", "cut", "silent", or else well.
 """
 import socket, ssl, struct, sys, threading, time, zlib
 
 TEXT = b"content " * 1000
+JOBS = ("RETR", "STOR", "APPE", "STOU", "DELE", "MKD", "RNFR", "NLST", "LIST")
+ending = None
 
 
 def reset(connection):
@@ -18,8 +23,16 @@ def secured(connection, key):
     return context.wrap_socket(connection, server_side=True)
 
 
+def read_endings():
+    global ending
+    for line in sys.stdin:
+        ending = line.split()[0]
+        print("#", line, end="", flush=True)
+
+
 class Session:
     def __init__(self, connection):
+        self.folder = self.offset = self.type = ""
         self.connection, self.lines = connection, connection.makefile("rb")
         self.user = self.listener = self.active_port = None
         self.refuses = set()
@@ -31,12 +44,29 @@ class Session:
         self.say("220-Hello\r\n220 Ready")
         for line in self.lines:
             line = line.decode("latin-1").lstrip("\xff\xf4\xf2").rstrip("\r\n")
-            print(line, flush=True)
             command, _, argument = line.partition(" ")
-            if command in self.refuses:
+            if ending is None:
+                print(line, flush=True)
+            elif self.is_job(command, argument):
+                print(self.user, self.folder, self.type, self.offset, line, flush=True)
+                self.offset = ""
+                if ending == "cut":
+                    return
+                if ending == "silent":
+                    continue
+            if command in self.refuses or (ending == "refused" and command in JOBS):
                 self.say("534 Refused")
             else:
                 getattr(self, command, lambda _: self.say("200 " + line))(argument)
+
+    def is_job(self, command, argument):
+        if command == "CWD":
+            self.folder += "/" + argument
+        elif command == "REST":
+            self.offset = argument
+        elif command == "TYPE":
+            self.type = argument
+        return command in JOBS
 
     def USER(self, name):
         self.user = name
@@ -109,6 +139,8 @@ class Session:
                 for _ in range(1024):
                     data.sendall(deflater.compress(bytes(1 << 20)))
                 data.sendall(deflater.flush())
+            elif name == "lines":
+                data.sendall(b"-rw-r--r-- 1 me us 1 Jan 5 2021 name\r\n")
             elif name == "short":
                 data.sendall(TEXT[1:])
             elif name == "lines-z":
@@ -126,7 +158,10 @@ class Session:
         if last:
             self.say({"failed": "451 Failed", "more": "350 More"}.get(name, last))
 
-    NLST = LIST = RETR
+    def LIST(self, name):
+        self.RETR("lines" if ending else name)
+
+    NLST = LIST
 
     def STOR(self, name):
         data, content = self.open_data(), bytearray()
@@ -156,5 +191,8 @@ def serve(connection):
 
 
 listener = socket.create_server(("127.0.0.1", int(sys.argv[1])))
+if sys.argv[3:]:
+    ending = "well"
+    threading.Thread(target=read_endings, daemon=True).start()
 while True:
     threading.Thread(target=serve, args=(listener.accept()[0],), daemon=True).start()

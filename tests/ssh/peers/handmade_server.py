@@ -1,8 +1,11 @@
-"""usage: handmade_server.py PORT KEYS
+"""usage: handmade_server.py PORT KEYS [jobs]
 
 An SSH server that does what no real one would. The words behind the client's version line choose
 its faults. It serves SFTP version 3 from its working folder, takes every password, and creates the
 file "password" when it has seen one.
+
+With "jobs" it prints who asks for what. A line of its input then tells how the requests end that
+open or change something: "refused", "cut", "silent", or else well.
 """
 import base64
 import hashlib
@@ -11,6 +14,7 @@ import os
 import socketserver
 import struct
 import sys
+import threading
 import warnings
 import zlib
 
@@ -27,6 +31,17 @@ MACS = {"hmac-sha2-256": ("sha256", 32, 32), "hmac-sha2-256-etm@openssh.com": ("
         "hmac-sha2-256-96": ("sha256", 32, 12), "hmac-sha2-512-96": ("sha512", 64, 12),
         "hmac-ripemd160": ("ripemd160", 20, 20), "hmac-ripemd160-96": ("ripemd160", 20, 12),
         "hmac-sha1": ("sha1", 16, 20)}  # with the short key of some old servers
+
+
+JOBS = {3: "open", 6: "write", 11: "list", 13: "remove", 14: "make", 18: "rename"}
+ending = None
+
+
+def read_endings():
+    global ending
+    for line in sys.stdin:
+        ending = line.split()[0]
+        print("#", line, end="", flush=True)
 
 
 def u32(number):
@@ -196,7 +211,8 @@ class Connection(socketserver.StreamRequestHandler):
 
     def authenticate(self, payload):
         fields = Fields(payload[1:])
-        fields.text(), fields.text()
+        self.user = fields.text().decode()
+        fields.text()
         method = fields.text()
         if method == b"publickey":
             return self.check_key(fields, payload)
@@ -284,9 +300,18 @@ class Sftp:
                 else:
                     self.send(text(b"\x02" + u32(2 if self.connection.has("sftp2") else 3)))
                 continue
-            name = fields.text().decode().split("/")[-1]
+            path = fields.text().decode()
+            name = path.split("/")[-1]
+            is_job = ending is not None and kind in JOBS
+            if is_job:
+                print(self.connection.user, JOBS[kind], path, fields.data, flush=True)
+            if is_job and ending == "cut":
+                raise ConnectionError()
+            if is_job and ending == "silent":
+                continue
             try:
-                answer = self.run(kind, name, fields)
+                answer = (self.status(4, "No") if is_job and ending == "refused"
+                          else self.run(kind, name, fields))
             except FileNotFoundError:
                 answer = self.status(2, "Gone")
             number += 1000 * (name == "stray")
@@ -359,5 +384,8 @@ class Sftp:
 
 
 keys = sys.argv[2]
+if sys.argv[3:]:
+    ending = "well"
+    threading.Thread(target=read_endings, daemon=True).start()
 socketserver.ThreadingTCPServer.allow_reuse_address = True
 socketserver.ThreadingTCPServer(("127.0.0.1", int(sys.argv[1])), Connection).serve_forever()
