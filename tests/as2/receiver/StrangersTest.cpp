@@ -43,7 +43,9 @@ struct Captured {
         std::string_view content = ContentOf(envelope);
         contentType = TakeElement(content);
         algorithm = TakeElement(content);
-        iv = ContentOf(std::string_view(algorithm).substr(algorithm.rfind('\4')));
+        std::string_view parameters = ContentOf(algorithm);
+        TakeElement(parameters);  // the name of the cipher
+        iv = ContentOf(parameters);
         bytes = ContentOf(content);
     }
 
