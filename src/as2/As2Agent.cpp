@@ -14,24 +14,45 @@ constexpr std::string_view kCategoryWords[] = {"status",  "errors",  "mdn",
 
 }  // namespace
 
+int EdiDataRecord::SetData(std::string_view bytes) {
+    RETURN_IF_ERROR(data.Assign(bytes));
+    return bytes.empty() ? 0 : DropInputFile();
+}
+
 int EdiDataRecord::SetInputFile(std::string_view path) {
+    if (path.empty()) {
+        return DropInputFile();
+    }
     RETURN_IF_ERROR(inputFile.Assign(path));
-    return fileName.Assign(FileNameOf(inputFile.View()));
+    RETURN_IF_ERROR(fileName.Assign(FileNameOf(inputFile.View())));
+    hasNameOfFile_ = true;
+    data.Clear();
+    return 0;
+}
+
+int EdiDataRecord::SetFileName(std::string_view name) {
+    hasNameOfFile_ = false;
+    return fileName.Assign(name);
+}
+
+int EdiDataRecord::DropInputFile() {
+    inputFile.Clear();
+    return std::exchange(hasNameOfFile_, false) ? fileName.Assign(kUsualFileName) : 0;
 }
 
 As2Agent::As2Agent() {
-    LimitReplies();
+    Http().maxTransferredData = kMostReceiptBytes;
 }
 
-int As2Agent::RequireIdle() {
-    return isWorking_ || IsBusy() ? ReportFailure(kHttpBusy) : 0;
+// No server can make us keep more than a receipt needs.
+void As2Agent::TakeOrder() {
+    HttpClient::TakeOrder();
+    Order().options.maxTransferredData = kMostReceiptBytes;
 }
 
-// The calls of a handler leave their own errors.
-int As2Agent::CloseLogFiles(int result) {
-    const std::string text = result == 0 ? "" : LastErrorText();
+void As2Agent::OnOperationEnding(int code) {
+    HttpClient::OnOperationEnding(code);
     log.CloseFiles();
-    return ReportResult(*this, result, text);
 }
 
 // --- The log ---

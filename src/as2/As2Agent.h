@@ -27,14 +27,25 @@ inline constexpr char kInvalidAttachmentIndex[] = "Invalid AttachmentIndex (out 
 // The payload of a message.
 struct EdiDataRecord {
     void Reset() { *this = {}; }
+    // The data and the file stand for each other: what is written last counts. An empty value only
+    // removes itself.
+    [[nodiscard]] int SetData(std::string_view bytes);
     // Also takes the file name from it.
     [[nodiscard]] int SetInputFile(std::string_view path);
+    [[nodiscard]] int SetFileName(std::string_view name);
 
     ByteString data;
     ByteString type{"application/edi-x12"};
     ByteString inputFile;
-    ByteString fileName{"rfc1767.edi"};
+    ByteString fileName{kUsualFileName};
     ByteString writtenFile;  // where a receiver has stored it
+
+private:
+    static constexpr char kUsualFileName[] = "rfc1767.edi";
+
+    int DropInputFile();
+
+    bool hasNameOfFile_ = false;
 };
 
 // The words of "LogOptions".
@@ -66,22 +77,15 @@ protected:
 
     // --- One thing at a time. ---
     // 143 from a handler, and while a request goes on in the background.
-    [[nodiscard]] int RequireIdle();
-    // For whatever starts or replaces a message. It closes the log files afterwards.
+    [[nodiscard]] int RequireIdle() { return IsBusy() ? ReportFailure(kHttpBusy) : 0; }
+    // For whatever starts or replaces a message: one operation with all its requests. It closes the
+    // log files afterwards.
     template <class Work>
     [[nodiscard]] int RunExclusively(Work&& work) {
-        RETURN_IF_ERROR(RequireIdle());
-        return RunBusy(work);
+        return RunOperation(kHttpBusy, work);
     }
-    // The same without the check, for what follows a request that went on in the background.
-    template <class Work>
-    [[nodiscard]] int RunBusy(Work&& work) {
-        const WorkScope scope(*this);
-        return CloseLogFiles(work());
-    }
-
-    // Call it before each request: no server can make us keep more than a receipt needs.
-    void LimitReplies() { Http().maxTransferredData = kMostReceiptBytes; }
+    void TakeOrder() override;
+    void OnOperationEnding(int code) override;
 
     // --- The log. ---
     bool IsLogOptionOn(LogCategory category) const;
@@ -131,19 +135,8 @@ protected:
     ByteString inSituRequestDir_;
 
 private:
-    struct WorkScope {
-        explicit WorkScope(As2Agent& worker)
-            : agent(worker), wasWorking(std::exchange(worker.isWorking_, true)) {}
-        WorkScope(const WorkScope&) = delete;
-        WorkScope& operator=(const WorkScope&) = delete;
-        ~WorkScope() { agent.isWorking_ = wasWorking; }
-
-        As2Agent& agent;
-        const bool wasWorking;
-    };
     struct OfferedCertificate;
 
-    int CloseLogFiles(int result);
     void WriteReceipt();
 
     // exchange/IncomingCem.cpp
@@ -158,7 +151,6 @@ private:
     int ConfigLogOptions(const ConfigSetting& request, ByteString& reply);
     int ConfigCemRequestId(const ConfigSetting& request, ByteString& reply);
 
-    bool isWorking_ = false;
     // Only stored.
     ByteString dataDir_;
     ByteString inSituArchiveDir_, inSituLogDir_, inSituMyId_, inSituPayloadDir_, inSituStatusDir_;

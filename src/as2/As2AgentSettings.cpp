@@ -40,7 +40,7 @@ const SettingTable& As2Agent::GetSettingTable() const {
             "LogOptions", "all",
             "What is logged: all, status, errors, mdn, payload, request, etag"),
         InheritedSetting("MaxLineLength", "4000"),
-        InheritedSetting("MaxTransferredData", "67108864", "Every post sets it to 64 MiB"),
+        InheritedSetting("MaxTransferredData", "67108864", "Every post keeps to 64 MiB"),
         InheritedSetting("TransferredDataLimit", "67108864"),
         FunctionSetting<&Self::ConfigPassword>("Password", "", "Password of the HTTP login"),
         FlagSetting<&Self::quoteEncodedMessageId_>("QuoteEncodedMessageId", "1",

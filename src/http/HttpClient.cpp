@@ -24,12 +24,7 @@ HttpClient::~HttpClient() = default;
 
 bool HttpClient::ResetDefaults() {
     InterruptAction();
-    if (usesSystemProxy_) {
-        UseSystemProxy(false);
-    }
-    if (ownsTunnel_) {
-        SetProxySSLMode(static_cast<int>(ProxySslMode::Automatic));
-    }
+    UseSystemProxy(false);
     std::unique_ptr<FirewallSettings> firewall = ReplaceFirewall(nullptr);
     ProtocolClient::Init();
     ReplaceFirewall(std::move(firewall));
@@ -42,15 +37,14 @@ void HttpClient::ApplyDefaults() {
     SetProxyAuthScheme(static_cast<int>(AuthScheme::Basic));
     server_.digest.Reset();
     proxy_.digest.Reset();
-    sendsKerberosToken_ = false;
-    options_ = {};
-    userAgent_ = kDefaultAgent;
-    httpVersion_ = "1.1";
-    proxyPort_ = HttpUrl().DefaultPort();
-    proxySslMode_ = ProxySslMode::Automatic;
+    choices_.options = {};
+    choices_.userAgent = kDefaultAgent;
+    choices_.version = "1.1";
+    choices_.proxyPort = HttpUrl().DefaultPort();
+    choices_.proxySslMode = ProxySslMode::Automatic;
+    choices_.maxRedirects = kDefaultRedirects;
+    choices_.request.postStream = choices_.request.outputStream = nullptr;
     ipv6ModeOfHost_.reset();
-    SetMaxRedirectAttempts(kDefaultRedirects);
-    request_.postStream = request_.outputStream = nullptr;
     response_.bytesReceived = 0;
     SetTimeout(kDefaultTimeoutSeconds, true);
     (void)SetMaxLineLength(kMaxLineLength);  // only an open socket refuses
@@ -60,23 +54,26 @@ void HttpClient::ApplyDefaults() {
 }
 
 void HttpClient::ResetRequest() {
-    urlText_.Wipe();
-    url_ = {};
-    lastLocation_.clear();
-    postData_.reset();
+    choices_.urlText.Wipe();
+    choices_.url = {};
+    movedTo_.Wipe();
+    choices_.postData.reset();
     HttpRequest fresh;
-    fresh.range = std::move(request_.range);
-    fresh.cookiesOnce = std::move(request_.cookiesOnce);
-    request_ = std::move(fresh);
-    options_.reuseDigest = options_.getOn302Redirect = false;
-    for (HttpLogin* login : {&server_, &proxy_}) {
-        login->ClearAccount();
-        login->DropAuthorization();
-        login->digest.Clear();
-        login->challenge.clear();
+    fresh.range = std::move(choices_.request.range);
+    fresh.cookiesOnce = std::move(choices_.request.cookiesOnce);
+    choices_.request = std::move(fresh);
+    choices_.options.reuseDigest = choices_.options.getOn302Redirect = false;
+    for (HttpAccount* account : {&choices_.serverAccount, &choices_.proxyAccount}) {
+        account->ClearAccount();
+        account->DropAuthorization();
     }
+    server_.digest.Clear();
+    proxy_.digest.Clear();
     response_ = {};
-    cookies_.Clear();
+    negotiatedVersion_.clear();
+    sentHeaders_.Wipe();
+    sentBody_.Clear();
+    choices_.cookies.Clear();
     platformCookies_.Clear();
 }
 
@@ -88,13 +85,13 @@ int HttpClient::SetPostData(std::string_view bytes) {
 }
 
 void HttpClient::TakePostData(ByteString&& bytes) {
-    postData_ = std::make_shared<const ByteString>(std::move(bytes));
+    choices_.postData = std::make_shared<const ByteString>(std::move(bytes));
 }
 
 int HttpClient::SetLocalFile(const char* name) {
-    RETURN_IF_ERROR(request_.localFile.SetAnsi(name));
+    RETURN_IF_ERROR(choices_.request.localFile.SetAnsi(name));
     if (!IsEmptyStr(name)) {
-        request_.outputStream = nullptr;
+        choices_.request.outputStream = nullptr;
     }
     return 0;
 }
@@ -141,14 +138,13 @@ void HttpClient::Observe(HttpStep step) {
 
 void HttpClient::OnConnected(int code) {
     TransferClient::OnConnected(code);
-    if (!IsBusy() || action_->pending != Pending::Connection) {
+    if (!IsBusy() || !action_ || action_->pending != Pending::Connection) {
         return;
     }
     if (code == 0) {
         ResumeAction();
     } else {
-        const int result = EndOperation(Fail(code, DescribeResult(code)));
-        OnActionEnded(result);  // the Connected event has told the host
+        FinishInBackground(Fail(code, DescribeResult(code)));
     }
 }
 
@@ -160,7 +156,7 @@ void HttpClient::CloseSocket(platform::CloseMode mode) {
     TransferClient::CloseSocket(mode);
     http2_.reset();
     connectionHasLogin_ = false;
-    if (IsBusy() && action_->pending != Pending::Nothing) {
+    if (WaitsInBackground()) {
         PostToSelf();  // the close has dropped any earlier one
     }
 }
@@ -220,7 +216,11 @@ void HttpClient::ParseSetCookie(std::string_view value) {
     FireSetCookie(cookie);
     // One that cannot be sent back would make every later request fail.
     if (IsSafeHeaderValue(cookie.name) && IsSafeHeaderValue(cookie.value)) {
-        cookies_.Add(std::move(cookie));
+        const bool isOfHost = order_.url.HasServerOf(choices_.url);
+        if (isOfHost || choices_.options.dontClearCookiesOnUrlChange) {
+            choices_.cookies.Add(cookie);
+        }
+        order_.cookies.Add(std::move(cookie));
     }
 }
 

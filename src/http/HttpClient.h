@@ -1,5 +1,6 @@
 // The HTTP client: settings, events, and the engine that runs one action at a time with its logins
-// and redirects. One request with its response is an HttpExchange.
+// and redirects. One request with its response is an HttpExchange. An action works on a copy of
+// what the host has chosen: what a handler changes is for the next one.
 //
 //     client.Request().otherHeaders = "AS2-To: partner";
 //     client.Request().postStream = &spool;
@@ -13,6 +14,7 @@
 
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -23,11 +25,9 @@
 #include "http/CookieTable.h"
 #include "http/HttpErrors.h"
 #include "http/HttpEvents.h"
-#include "http/HttpLogin.h"
 #include "http/HttpObserver.h"
-#include "http/HttpOptions.h"
+#include "http/HttpOrder.h"
 #include "http/HttpText.h"
-#include "http/HttpUrl.h"
 #include "http/RequestBody.h"
 #include "http/reply/HttpResponse.h"
 #include "net/TransferClient.h"
@@ -36,6 +36,7 @@
 class Http2Connection;
 class HttpExchange;
 class PlatformHttpWorker;
+class ReplyOutput;
 
 enum class HttpAction : std::uint8_t { Interrupt, Get, Post, Head, Reset, Put, Delete };
 
@@ -56,23 +57,24 @@ public:
     [[nodiscard]] int Post(std::string_view url) { return RunAt(url, HttpAction::Post); }
 
     // --- The request. ---
-    // Also prepares the logins, which may ask a KDC.
     [[nodiscard]] int SetUrl(std::string_view text);
-    // As it was set; after a redirect, its target.
-    const char* GetUrl() const { return urlText_.Data(); }
-    const HttpUrl& Url() const { return url_; }
-    HttpRequest& Request() { return request_; }
-    HttpOptions& Http() { return options_; }
+    // As it was set; after a redirect its target, though the next action starts from what was set.
+    const char* GetUrl() const { return (movedTo_.IsEmpty() ? choices_.urlText : movedTo_).Data(); }
+    const HttpUrl& Url() const { return choices_.url; }
+    // What the running operation works on. What it changes there is forgotten with it.
+    HttpOrder& Order() { return order_; }
+    HttpRequest& Request() { return choices_.request; }
+    HttpOptions& Http() { return choices_.options; }
     [[nodiscard]] int SetPostData(std::string_view bytes);
     void TakePostData(ByteString&& bytes);
     // A name makes the client forget the output stream.
     [[nodiscard]] int SetLocalFile(const char* name);
     [[nodiscard]] int SetHttpVersion(std::string_view text);
-    const char* GetHttpVersion() const { return httpVersion_.c_str(); }
-    void SetUserAgent(std::string_view text) { userAgent_ = text; }
-    const char* GetUserAgent() const { return userAgent_.c_str(); }
-    void SetMaxRedirectAttempts(int count) { maxRedirects_ = redirectsLeft_ = count; }
-    CookieTable& Cookies() { return cookies_; }
+    const char* GetHttpVersion() const { return choices_.version.c_str(); }
+    void SetUserAgent(std::string_view text) { choices_.userAgent = text; }
+    const char* GetUserAgent() const { return choices_.userAgent.c_str(); }
+    void SetMaxRedirectAttempts(int count) { choices_.maxRedirects = count; }
+    CookieTable& Cookies() { return choices_.cookies; }
 
     // Appends the request line and the headers. `endOfHead` adds the empty line, which a head with
     // a body has anyway.
@@ -86,36 +88,36 @@ public:
 
     // --- The login at the server. Another scheme empties the account. ---
     void SetAuthScheme(int number);
-    int GetAuthScheme() const { return static_cast<int>(server_.scheme); }
+    int GetAuthScheme() const { return static_cast<int>(choices_.serverAccount.scheme); }
     [[nodiscard]] int SetUser(std::string_view text);
-    const char* GetUser() const { return server_.user.c_str(); }
+    const char* GetUser() const { return choices_.serverAccount.user.c_str(); }
     [[nodiscard]] int SetPassword(std::string_view text);
-    const char* GetPassword() const { return server_.password.Data(); }
+    const char* GetPassword() const { return choices_.serverAccount.password.Data(); }
     // Makes the scheme Proprietary, unless it is OAuth.
     [[nodiscard]] int SetAuthorization(std::string_view text);
-    const char* GetAuthorization() const { return server_.authorization.Data(); }
+    const char* GetAuthorization() const { return choices_.serverAccount.authorization.Data(); }
     // Sets the scheme, and user and password where they differ.
     [[nodiscard]] int ReapplyAuthorization(int scheme, std::string_view user,
                                            std::string_view password);
     KerberosClient& Kerberos() { return kerberos_; }
 
     // --- The HTTP proxy. ---
-    void SetProxyServer(std::string_view text) { proxyServer_ = text; }
-    const char* GetProxyServer() const { return proxyServer_.c_str(); }
-    void SetProxyPort(int port) { proxyPort_ = port; }
-    int GetProxyPort() const { return proxyPort_; }
-    void SetProxySSLMode(int mode);
-    int GetProxySSLMode() const { return static_cast<int>(proxySslMode_); }
+    void SetProxyServer(std::string_view text) { choices_.proxyServer = text; }
+    const char* GetProxyServer() const { return choices_.proxyServer.c_str(); }
+    void SetProxyPort(int port) { choices_.proxyPort = port; }
+    int GetProxyPort() const { return choices_.proxyPort; }
+    void SetProxySSLMode(int mode) { choices_.proxySslMode = static_cast<ProxySslMode>(mode); }
+    int GetProxySSLMode() const { return static_cast<int>(choices_.proxySslMode); }
     void UseSystemProxy(bool on);
-    bool GetUseSystemProxy() const { return usesSystemProxy_; }
+    bool GetUseSystemProxy() const { return choices_.usesSystemProxy; }
     void SetProxyAuthScheme(int number);
-    int GetProxyAuthScheme() const { return static_cast<int>(proxy_.scheme); }
+    int GetProxyAuthScheme() const { return static_cast<int>(choices_.proxyAccount.scheme); }
     [[nodiscard]] int SetProxyUser(std::string_view text);
-    const char* GetProxyUser() const { return proxy_.user.c_str(); }
+    const char* GetProxyUser() const { return choices_.proxyAccount.user.c_str(); }
     [[nodiscard]] int SetProxyPassword(std::string_view text);
-    const char* GetProxyPassword() const { return proxy_.password.Data(); }
+    const char* GetProxyPassword() const { return choices_.proxyAccount.password.Data(); }
     [[nodiscard]] int SetProxyAuthorization(std::string_view text);
-    const char* GetProxyAuthorization() const { return proxy_.authorization.Data(); }
+    const char* GetProxyAuthorization() const { return choices_.proxyAccount.authorization.Data(); }
 
     // --- The log. ---
     void SetLogLevel(int level);
@@ -130,6 +132,14 @@ protected:
     [[nodiscard]] virtual int AddCustomHeaders(ByteString& /*out*/) { return 0; }
     // The end of every request action that has begun; the client is idle again.
     virtual void OnActionEnded(int /*code*/) {}
+
+    // One action of an operation. `then` gets its result and has the last word; both belong to the
+    // operation, also while they go on in the background.
+    using Then = std::function<int(int code)>;
+    [[nodiscard]] int RunAction(HttpAction action, Then then = {});
+    // For this operation alone, in place of the host's.
+    [[nodiscard]] int OrderUrl(std::string_view text);
+    HttpOrder& Choices() { return choices_; }
 
     void SetObserver(HttpObserver* observer) { observer_ = observer; }
     // Whether the last action has had a whole reply, and failed only by its status.
@@ -155,7 +165,11 @@ protected:
     virtual int FireEndTransfer(int direction);
     virtual int FireLog(int level, const char* message, const char* type);
 
-    bool WaitsInBackground() const override { return action_->pending != Pending::Nothing; }
+    void TakeOrder() override;
+    bool SuitsOrder() const override { return !leavesOrigin_; }
+    bool WaitsInBackground() const override {
+        return action_ && action_->pending != Pending::Nothing;
+    }
     void OnOperationEnding(int code) override;
     void OnConnected(int code) override;
     void OnDisconnected(int code) override;
@@ -186,6 +200,7 @@ private:
         bool holdsBodyBack = false;
         bool hasSentBody = false;  // with the last request
         HostStream* stream = nullptr;
+        Then then{};
     };
 
     // HttpClient.cpp
@@ -212,12 +227,19 @@ private:
     const char* Method() const;
     bool HasBody() const;
     int BeginAction();
-    bool UsesWorker() const { return options_.useWinInet || options_.usePlatformClient; }
+    bool UsesWorker() const {
+        return order_.options.useWinInet || order_.options.usePlatformClient;
+    }
     int OpenBody(RequestBody& body);
     void ReleaseBody();
+    void ForgetStream(HostStream* stream);
+    void OpenOutputStream(ReplyOutput& output);
     int RunRequests();
     int StartAsynchronously();
     void ResumeAction();
+    void FinishInBackground(int code);
+    int FinishAction(int code);
+    void EndAction(int code);
     void ResumeWhenAnswered();
     int SendRequest();
     int RunOnWorker();
@@ -227,26 +249,24 @@ private:
     int ReportStatus();
 
     // HttpClientConnection.cpp
-    int CheckHttpVersion();
+    int CheckHttpVersion(const HttpOrder& order);
     Route ChooseRoute();
     int PrepareRequest();
     int ApplyRoute(Route route);
-    int SetUpTunnel();
+    int ChooseProxy(Route route);
     void LogRequest(Route route);
     int ConnectForRequest();
     void UseIPv6ForUrl(bool on);
 
     // HttpClientUrl.cpp
-    int ResolveUrl(std::string_view text, bool isRedirect, ParsedUrl& parsed);
-    int SetHostName(HttpUrl& url);
+    int PutUrl(std::string_view text, HttpOrder& order);
+    int ResolveUrl(std::string_view text, bool isRedirect, const HttpOrder& order,
+                   ParsedUrl& parsed);
     int MoveTo(const ParsedUrl& target, bool replacesAccount);
     int FollowRedirect();
     void ForgetSecretsOfServer();
-    void PurgeCookies();
 
     // HttpClientLogins.cpp
-    int OnAccountChanged();
-    int OnProxyAccountChanged();
     int UpdateAuthorization(bool log);
     int UpdateProxyAuthorization(bool log);
     std::string NtlmTarget(const std::string& host) const;
@@ -285,36 +305,23 @@ private:
     int ConfigResetData(const ConfigSetting& request, ByteString& reply);
     int ConfigSingleLineMode(const ConfigSetting& request, ByteString& reply);
     int ConfigTranscript(const ConfigSetting& request, ByteString& reply);
-    int GetMaxRedirectAttempts() const { return maxRedirects_; }
+    int GetMaxRedirectAttempts() const { return choices_.maxRedirects; }
 
-    HttpOptions options_;
-    HttpRequest request_;
-    std::shared_ptr<const ByteString> postData_;
-    std::string httpVersion_;
-    std::string userAgent_;
-    CookieTable cookies_;
+    HttpOrder choices_;  // what the host reads and writes
+    HttpOrder order_;    // of the running operation, or the last one
     int logLevel_ = 1;
-    int http2WindowSize_ = 65535;
-    std::string http2Unindexed_;
 
-    SecretString urlText_;
-    HttpUrl url_;
-    std::string lastLocation_;  // as the redirect to url_ has spelt it
-    int maxRedirects_ = 0;
+    SecretString movedTo_;      // the target of the last redirect
+    std::string lastLocation_;  // as that has spelt it
     int redirectsLeft_ = 0;
+    bool isUrlNew_ = false;                   // the host has set it since the last operation
+    bool leavesOrigin_ = false;               // the running operation, where the last one has ended
     std::optional<IPv6Mode> ipv6ModeOfHost_;  // while a URL has overruled it
 
     HttpLogin server_;
     HttpLogin proxy_;
     bool sendsKerberosToken_ = false;
-    std::string kerberosKdc_;
     As2KerberosClient kerberos_;
-
-    std::string proxyServer_;
-    int proxyPort_ = 0;
-    ProxySslMode proxySslMode_ = ProxySslMode::Automatic;
-    bool usesSystemProxy_ = false;
-    bool ownsTunnel_ = false;  // the socket's proxy record was filled from ours
 
     std::string connectedRoute_;       // tells whether the open connection suits the next request
     bool connectionHasLogin_ = false;  // it has carried the answer to a challenge of NTLM

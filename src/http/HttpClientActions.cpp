@@ -65,19 +65,48 @@ int HttpClient::DoAction(HttpAction action) {
         }
         return 0;
     }
-    action_ = Action{action};
-    const int result = RunOperation(kHttpBusy, [this] {
+    const int result = RunOperation(kHttpBusy, [&] { return RunAction(action); });
+    if (!IsBusy()) {
+        OnActionEnded(result);
+    }
+    return result;
+}
+
+void HttpClient::TakeOrder() {
+    const HttpUrl before = std::move(order_.url);
+    order_ = choices_;
+    leavesOrigin_ = !order_.url.HasOriginOf(before);
+    if (std::exchange(isUrlNew_, false)) {
+        if (leavesOrigin_ || !order_.options.reuseDigest) {
+            server_.digest.Reset();
+        }
+        proxy_.digest.Reset();
+    }
+    movedTo_.Wipe();
+    lastLocation_.clear();
+}
+
+int HttpClient::RunAction(HttpAction kind, Then then) {
+    action_ = Action{.kind = kind, .then = std::move(then)};
+    const auto run = [this] {
+        RETURN_IF_ERROR(CheckOperation());
         RETURN_IF_ERROR(BeginAction());
         if (UsesWorker()) {
             return RunOnWorker();
         }
         RETURN_IF_ERROR(RefreshLogins());
         return GetTimeout() < 0 ? StartAsynchronously() : RunRequests();
-    });
-    if (!IsBusy()) {
-        OnActionEnded(result);
-    }
-    return result;
+    };
+    const int code = run();
+    return code == 0 && WaitsInBackground() ? 0 : FinishAction(code);
+}
+
+int HttpClient::FinishAction(int code) {
+    EndAction(code == 0 ? 0 : Fail(code, LastErrorText()));
+    const Then then = std::move(action_->then);
+    action_.reset();
+    code = TakeFailure();
+    return then ? then(code) : code;
 }
 
 void HttpClient::InterruptAction() {
@@ -88,11 +117,13 @@ void HttpClient::InterruptAction() {
         return worker_->CloseHandles();
     }
     Fail(kInterrupted);
-    if (action_->pending != Pending::Nothing && (!exchange_ || !exchange_->IsReceiving())) {
-        return OnActionEnded(EndOperation(kInterrupted.code));
+    if (WaitsInBackground() && (!exchange_ || !exchange_->IsReceiving())) {
+        return FinishInBackground(kInterrupted.code);
     }
     Interrupt();
-    Abort(0);
+    if (action_) {
+        Abort(0);
+    }
 }
 
 const char* HttpClient::Method() const {
@@ -107,15 +138,19 @@ bool HttpClient::HasBody() const {
 int HttpClient::BeginAction() {
     response_ = {};
     hasFailedByStatus_ = false;
+    redirectsLeft_ = order_.maxRedirects;
+    server_.Take(order_.serverAccount);
+    proxy_.Take(order_.proxyAccount);
     if (HasBody()) {
-        action_->stream = request_.postStream;
+        action_->stream = order_.request.postStream;
         RETURN_IF_ERROR(OpenBody(body_));
     }
-    return CheckHttpVersion();
+    return CheckHttpVersion(order_);
 }
 
 int HttpClient::OpenBody(RequestBody& body) {
-    const int code = body.Open(postData_, request_.postStream, request_.attachedFile);
+    const int code =
+        body.Open(order_.postData, order_.request.postStream, order_.request.attachedFile);
     if (code == kFileCannotOpen) {
         return ReportFailure(UsesWorker() ? kWorkerCannotOpenFile : kCannotOpenAttachedFile);
     }
@@ -126,10 +161,25 @@ void HttpClient::ReleaseBody() {
     body_.Close();
     HostStream* stream = std::exchange(action_->stream, nullptr);
     if (stream != nullptr && ClosesStreamAfterTransfer()) {
-        if (request_.postStream == stream) {
-            request_.postStream = nullptr;
-        }
+        ForgetStream(stream);
         stream->Close();
+    }
+}
+
+// It is closed, or about to be.
+void HttpClient::ForgetStream(HostStream* stream) {
+    for (HttpRequest* request : {&choices_.request, &order_.request}) {
+        for (HostStream** held : {&request->postStream, &request->outputStream}) {
+            *held = *held == stream ? nullptr : *held;
+        }
+    }
+}
+
+void HttpClient::OpenOutputStream(ReplyOutput& output) {
+    HostStream* const stream = order_.request.outputStream;
+    output.OpenStream(stream, ClosesStreamAfterTransfer());
+    if (ClosesStreamAfterTransfer()) {
+        ForgetStream(stream);
     }
 }
 
@@ -148,7 +198,7 @@ int HttpClient::RunRequests() {
 // This path has no asynchronous mode.
 int HttpClient::RunOnWorker() {
     if (Logs(2)) {
-        LogJoinedVerbose("URL: ", MaskUrlPassword(urlText_.View()));
+        LogJoinedVerbose("URL: ", MaskUrlPassword(order_.urlText.View()));
     }
     RETURN_IF_ERROR(CheckOperation());
     std::optional<LentTimeout> timeout;
@@ -184,16 +234,22 @@ void HttpClient::ResumeWhenAnswered() {
 
 void HttpClient::ResumeAction() {
     const bool isConnecting = IsSocketOpen() && !IsConnected();
-    if (!IsBusy() || action_->pending == Pending::Nothing || isConnecting ||
+    if (!IsBusy() || !WaitsInBackground() || isConnecting ||
         (exchange_ != nullptr && (!exchange_->IsOver() || exchange_->IsReceiving()))) {
         return;
     }
     const bool wasSent = std::exchange(action_->pending, Pending::Nothing) == Pending::Response;
     const int result = ContinueOperation([&] {
-        const LentTimeout timeout(*this);
-        RETURN_IF_ERROR(wasSent ? 0 : SendRequest());
-        return RunRequests();
+        const auto run = [&] {
+            const LentTimeout timeout(*this);
+            RETURN_IF_ERROR(wasSent ? 0 : SendRequest());
+            return RunRequests();
+        };
+        return FinishAction(run());
     });
+    if (IsBusy()) {
+        return;  // with the next action
+    }
     const std::string text = LastErrorText();
     OnActionEnded(result);
     if (result != 0) {
@@ -201,7 +257,15 @@ void HttpClient::ResumeAction() {
     }
 }
 
-void HttpClient::OnOperationEnding(int code) {
+// The host knows of the failure.
+void HttpClient::FinishInBackground(int code) {
+    const int result = ContinueOperation([&] { return FinishAction(code); });
+    if (!IsBusy()) {
+        OnActionEnded(result);
+    }
+}
+
+void HttpClient::EndAction(int code) {
     action_->pending = Pending::Nothing;
     worker_.reset();
     if (exchange_ != nullptr) {
@@ -217,14 +281,19 @@ void HttpClient::OnOperationEnding(int code) {
         DrainEvents();
     }
     (void)CheckOperation();
-    server_.hasRetried = proxy_.hasRetried = false;
-    action_.reset();
+}
+
+// The memory may have run out in the middle of an action.
+void HttpClient::OnOperationEnding(int code) {
+    if (action_) {
+        EndAction(code);
+        action_.reset();
+    }
 }
 
 int HttpClient::SendRequest() {
     RETURN_IF_ERROR(CheckOperation());
-    // A handler may have closed the connection, or set a URL that it does not lead to.
-    if (!IsConnected() || connectedRoute_.empty()) {
+    if (!IsConnected()) {  // a handler may have closed it
         Abort(0);
         return Fail(kHttpConnectionClosed);
     }
@@ -253,8 +322,8 @@ int HttpClient::FinishRequest(bool& repeats) {
     action_->hasSentBody = exchange_->IsSent();
     const bool isReusable = exchange_->Finish();
     exchange_.reset();
-    if (!isReusable || !options_.keepAlive) {
-        if (options_.keepAlive && HasToken(response_.FindValue("Connection"), "close")) {
+    if (!isReusable || !order_.options.keepAlive) {
+        if (order_.options.keepAlive && HasToken(response_.FindValue("Connection"), "close")) {
             LogJoinedInfo(
                 "Received header 'Connection: close', waiting for the connection to close.");
         }
@@ -289,7 +358,7 @@ int HttpClient::FinishRequest(bool& repeats) {
 bool HttpClient::BecomesGet() const {
     const int status = response_.statusCode;
     return action_->kind == HttpAction::Post &&
-           (status == 303 || (status == 302 && options_.getOn302Redirect));
+           (status == 303 || (status == 302 && order_.options.getOn302Redirect));
 }
 
 HttpClient::Sequel HttpClient::ChooseSequel() const {
@@ -304,7 +373,7 @@ HttpClient::Sequel HttpClient::ChooseSequel() const {
     if (status == 407 && proxy_.CanRetry()) {
         return Sequel::ProxyLogin;
     }
-    const RedirectMode mode = options_.followRedirects;
+    const RedirectMode mode = order_.options.followRedirects;
     const bool isPlainAction =
         action_->kind != HttpAction::Put && action_->kind != HttpAction::Delete;
     const bool follows =

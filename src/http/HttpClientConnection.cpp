@@ -2,7 +2,6 @@
 #include "http/HttpClient.h"
 #include "http/HttpText.h"
 #include "net/proxy/ProxyExceptions.h"
-#include "platform/network/user_proxy.h"
 #include "runtime/text/TextHelpers.h"
 
 namespace {
@@ -28,18 +27,6 @@ FirewallType TunnelTypeOf(AuthScheme scheme) {
     }
 }
 
-// "host:port" of the user's proxy for the scheme; empty when there is none.
-std::string FindSystemProxy(std::string_view scheme) {
-    const std::string all = platform::ReadUserProxy().servers;
-    for (std::string_view servers = all; !servers.empty();) {
-        std::string_view entry = TakeUntil(servers, ';');
-        if (EqualsNoCase(TakeUntil(entry, '='), scheme)) {
-            return std::string(entry);
-        }
-    }
-    return {};
-}
-
 std::string DescribeAccount(std::string_view user, const ByteString& password, AuthScheme scheme) {
     return std::string(" with credentials '").append(user).append("\\") +
            std::string(password.View().size(), 'x') + "' (" + AuthSchemeName(scheme) + ")";
@@ -51,77 +38,61 @@ std::string DescribeProxy(const std::string& host, int port) {
 
 }  // namespace
 
-int HttpClient::CheckHttpVersion() {
-    const bool isKnown = httpVersion_ == "1.0" || httpVersion_ == "1.1" || httpVersion_ == "2.0";
+int HttpClient::CheckHttpVersion(const HttpOrder& order) {
+    const std::string& version = order.version;
+    const bool isKnown = version == "1.0" || version == "1.1" || version == "2.0";
     return isKnown ? 0 : ReportFailure(kBadVersion);
 }
 
 int HttpClient::SetHttpVersion(std::string_view text) {
-    httpVersion_ = text;
-    if (std::string& offer = Tls().alpnProtocols; httpVersion_ == "2.0") {
+    choices_.version = text;
+    if (std::string& offer = Tls().alpnProtocols; choices_.version == "2.0") {
         offer = kHttp2Offer;
     } else if (offer == kHttp2Offer) {
         offer.clear();
     }
-    return CheckHttpVersion();
-}
-
-void HttpClient::SetProxySSLMode(int mode) {
-    proxySslMode_ = static_cast<ProxySslMode>(mode);
-    ownsTunnel_ = proxySslMode_ == ProxySslMode::Tunnel;
-    SetFirewallType(static_cast<int>(ownsTunnel_ ? FirewallType::Tunnel : FirewallType::None));
+    return CheckHttpVersion(choices_);
 }
 
 void HttpClient::UseSystemProxy(bool on) {
-    if (usesSystemProxy_) {
-        SetProxySSLMode(static_cast<int>(ProxySslMode::Automatic));  // what it chose last time
+    if (on || choices_.usesSystemProxy) {
+        Firewall().SetAutoDetect(on);
+        choices_.usesSystemProxy = on;
+        choices_.TakeSystemProxy();
     }
-    usesSystemProxy_ = on;
-    proxyServer_.clear();
-    proxyPort_ = url_.DefaultPort();
-    Firewall().SetAutoDetect(on);
-    const std::string found = on ? FindSystemProxy(url_.scheme) : "";
-    if (found.empty()) {
-        return;
-    }
-    std::string_view entry = found;
-    proxyServer_ = TakeUntil(entry, ':');
-    if (const int port = LeadingNumber(entry); port != 0) {
-        proxyPort_ = port;
-    }
-    SetProxySSLMode(
-        static_cast<int>(url_.IsHttps() ? ProxySslMode::Tunnel : ProxySslMode::Automatic));
 }
 
 HttpClient::Route HttpClient::ChooseRoute() {
-    if (proxyServer_.empty() ||
-        (usesSystemProxy_ && IsSystemProxyBypassed(url_.host, url_.port, url_.scheme)) ||
-        IsProxyException(ProxyExceptionsList(), url_.host, url_.port, url_.scheme)) {
+    if (order_.proxyServer.empty() ||
+        (order_.usesSystemProxy &&
+         IsSystemProxyBypassed(order_.url.host, order_.url.port, order_.url.scheme)) ||
+        IsProxyException(ProxyExceptionsList(), order_.url.host, order_.url.port,
+                         order_.url.scheme)) {
         return Route::Direct;
     }
-    const bool tunnels = proxySslMode_ == ProxySslMode::Tunnel ||
-                         (proxySslMode_ == ProxySslMode::Automatic && url_.IsHttps());
+    const bool tunnels = order_.proxySslMode == ProxySslMode::Tunnel ||
+                         (order_.proxySslMode == ProxySslMode::Automatic && order_.url.IsHttps());
     return tunnels ? Route::Tunnel : Route::PlainProxy;
 }
 
 int HttpClient::PrepareRequest() {
     if (Logs(2)) {
-        LogJoinedVerbose("URL: ", MaskUrlPassword(urlText_.View()));
+        LogJoinedVerbose("URL: ", MaskUrlPassword(order_.urlText.View()));
     }
-    StartTimeoutClock();
+    NoteTransfer();
     if (IsSocketOpen()) {
         DrainEvents();  // the server may have closed it meanwhile
     }
     RETURN_IF_ERROR(CheckOperation());
     response_ = {};
-    negotiatedVersion_ = httpVersion_;
-    if (url_.host.empty()) {
+    negotiatedVersion_ = order_.version;
+    if (order_.url.host.empty()) {
         return ReportFailure(kHttpNoServer);
     }
     const Route route = ChooseRoute();
-    if (route != Route::PlainProxy && !url_.IsHttp() && !url_.IsHttps()) {
+    if (route != Route::PlainProxy && !order_.url.IsHttp() && !order_.url.IsHttps()) {
         return ReportFailure(kHttpInvalidScheme,
-                             {"Specified URLScheme (", url_.scheme, ") is invalid."});
+                             {"Specified URLScheme (", order_.url.scheme, ") is invalid."});
     }
     RETURN_IF_ERROR(CheckRequest());
     RETURN_IF_ERROR(ApplyRoute(route));
@@ -131,15 +102,19 @@ int HttpClient::PrepareRequest() {
 
 int HttpClient::ApplyRoute(Route route) {
     const bool toProxy = route == Route::PlainProxy;
-    const std::string host = toProxy ? proxyServer_ : url_.host;
-    const int port = toProxy ? proxyPort_ : url_.port;
-    const bool overruled =
-        toProxy && (proxySslMode_ == ProxySslMode::Always || proxySslMode_ == ProxySslMode::Never);
-    const bool secure = overruled ? proxySslMode_ == ProxySslMode::Always : url_.IsHttps();
+    const std::string host = toProxy ? order_.proxyServer : order_.url.host;
+    const int port = toProxy ? order_.proxyPort : order_.url.port;
+    const bool overruled = toProxy && (order_.proxySslMode == ProxySslMode::Always ||
+                                       order_.proxySslMode == ProxySslMode::Never);
+    const bool secure =
+        overruled ? order_.proxySslMode == ProxySslMode::Always : order_.url.IsHttps();
     std::string description = host + ' ' + std::to_string(port) + (secure ? " TLS" : "") +
-                              (httpVersion_ == "2.0" ? " h2" : "");
+                              (order_.version == "2.0" ? " h2" : "");
     if (route == Route::Tunnel) {
-        description += DescribeProxy(proxyServer_, proxyPort_);
+        description += DescribeProxy(order_.proxyServer, order_.proxyPort);
+    } else if (const int type = GetFirewallType(); route == Route::Direct && type != 0) {
+        description +=
+            DescribeProxy(Firewall().HostAsSet(), Firewall().port) + std::to_string(type);
     }
     if (CanReuseConnection() && description == connectedRoute_) {
         return 0;
@@ -147,15 +122,7 @@ int HttpClient::ApplyRoute(Route route) {
     connectedRoute_ = std::move(description);
     CloseConnection();
     RETURN_IF_ERROR(CheckOperation());
-    if (route == Route::Tunnel) {
-        RETURN_IF_ERROR(SetUpTunnel());
-    } else if (toProxy || ownsTunnel_) {
-        ownsTunnel_ = false;
-        SetFirewallType(static_cast<int>(FirewallType::None));
-    }
-    if (UsesProxy()) {
-        Firewall().agent = userAgent_;
-    }
+    RETURN_IF_ERROR(ChooseProxy(route));
     UseIPv6ForUrl(host.find(':') != host.npos);
     SetSslActive(secure);
     Observe(HttpStep::Resolving);
@@ -164,39 +131,50 @@ int HttpClient::ApplyRoute(Route route) {
     return SetRemotePort(port);
 }
 
-int HttpClient::SetUpTunnel() {
-    const FirewallType type = TunnelTypeOf(proxy_.scheme);
-    if (type == FirewallType::None) {
-        return ReportFailure(kUnknownProxyScheme);
+// What the host has set for the socket holds where there is no HTTP proxy.
+int HttpClient::ChooseProxy(Route route) {
+    std::unique_ptr<FirewallSettings> proxy;
+    if (route != Route::Direct) {
+        proxy = std::make_unique<FirewallSettings>();
     }
-    ownsTunnel_ = true;
-    SetFirewallType(static_cast<int>(type));
-    SetFirewallPort(proxyPort_);
-    RETURN_IF_ERROR(SetFirewallHost(proxyServer_.c_str()));
-    RETURN_IF_ERROR(Firewall().SetUser(proxy_.user));
-    return Firewall().SetPassword(proxy_.password.View());
+    if (route == Route::Tunnel) {
+        const FirewallType type = TunnelTypeOf(proxy_.scheme);
+        if (type == FirewallType::None) {
+            return ReportFailure(kUnknownProxyScheme);
+        }
+        proxy->SetFirewallType(static_cast<int>(type));
+        proxy->port = order_.proxyPort;
+        RETURN_IF_ERROR(ReportSocketError(proxy->SetHost(order_.proxyServer)));
+        RETURN_IF_ERROR(proxy->SetUser(proxy_.user));
+        RETURN_IF_ERROR(proxy->SetPassword(proxy_.password.View()));
+    }
+    SetConnectionProxy(std::move(proxy));
+    if (UsesProxy()) {
+        ConnectionProxy().agent = order_.userAgent;
+    }
+    return 0;
 }
 
 void HttpClient::LogRequest(Route route) {
     LogJoinedVerbose("HTTP Method: ", Method());
-    LogJoinedVerbose("HTTP Version: ", httpVersion_);
+    LogJoinedVerbose("HTTP Version: ", order_.version);
     if (!Logs(1)) {
         return;
     }
     std::string proxy;
     if (route != Route::Direct) {
-        proxy = DescribeProxy(proxyServer_, proxyPort_);
+        proxy = DescribeProxy(order_.proxyServer, order_.proxyPort);
         if (!proxy_.user.empty()) {
             proxy += DescribeAccount(proxy_.user, proxy_.password, proxy_.scheme);
         }
     }
     if (UsesProxy()) {
-        const FirewallSettings& record = Firewall();
+        const FirewallSettings& record = ConnectionProxy();
         proxy += DescribeProxy(record.GetHost(), record.port) +
                  DescribeAccount(record.User().View(), record.Password(), proxy_.scheme);
     }
-    Log(1, {"Sending Request: ", Method(), " (HTTP ", httpVersion_, ") to ",
-            MaskUrlPassword(urlText_.View()), proxy});
+    Log(1, {"Sending Request: ", Method(), " (HTTP ", order_.version, ") to ",
+            MaskUrlPassword(order_.urlText.View()), proxy});
 }
 
 int HttpClient::ConnectForRequest() {

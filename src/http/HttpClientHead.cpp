@@ -11,52 +11,59 @@ HttpClient::HeaderLines HttpClient::ListStandardHeaders() {
     return {{
         {"Authorization", server_.authorization.View()},
         {"Proxy-Authorization", toProxy ? proxy_.authorization.View() : ""},
-        {"Accept", request_.accept},
-        {"Accept-Encoding", options_.allowCompression ? options_.acceptEncoding.c_str() : ""},
-        {"From", request_.from},
-        {"User-Agent", userAgent_},
-        {"If-Modified-Since", request_.ifModifiedSince},
-        {"Referer", request_.referer},
-        {"Pragma", request_.pragma},
-        {"Range", request_.range},
+        {"Accept", order_.request.accept},
+        {"Accept-Encoding",
+         order_.options.allowCompression ? order_.options.acceptEncoding.c_str() : ""},
+        {"From", order_.request.from},
+        {"User-Agent", order_.userAgent},
+        {"If-Modified-Since", order_.request.ifModifiedSince},
+        {"Referer", order_.request.referer},
+        {"Pragma", order_.request.pragma},
+        {"Range", order_.request.range},
     }};
 }
 
 int HttpClient::CheckRequest() {
-    NormalizeHeaderBlockEnd(request_.otherHeaders);
+    NormalizeHeaderBlockEnd(order_.request.otherHeaders);
     const bool isSafe =
-        url_.IsSafe() && IsSafeHeaderBlock(request_.otherHeaders) &&
-        IsSafeHeaderValue(request_.contentType) && IsSafeHeaderValue(request_.cookiesOnce) &&
-        IsSafeHeaderValue(cookies_.HeaderValue()) &&
+        order_.url.IsSafe() && IsSafeHeaderBlock(order_.request.otherHeaders) &&
+        IsSafeHeaderValue(order_.request.contentType) &&
+        IsSafeHeaderValue(order_.request.cookiesOnce) &&
+        IsSafeHeaderValue(order_.cookies.HeaderValue()) &&
         std::ranges::all_of(ListStandardHeaders(), IsSafeHeaderValue, &HeaderLine::value);
     return isSafe ? 0 : ReportFailure(kHttpBadRequest);
 }
 
 std::string HttpClient::RequestTarget() const {
-    return options_.absoluteUri ? url_.AbsoluteTarget() : url_.Target();
+    return order_.options.absoluteUri ? order_.url.AbsoluteTarget() : order_.url.Target();
 }
 
 int HttpClient::BuildRequestHead(std::string_view method, bool withBody, bool endOfHead,
                                  ByteString& out) {
     // Also inside the tunnel that the automatic mode chooses: servers must take that form.
-    const bool isAbsolute = ChooseRoute() != Route::Direct && proxySslMode_ != ProxySslMode::Tunnel;
-    const bool isNegotiated = IsBusy() && !negotiatedVersion_.empty();
+    const bool isAbsolute =
+        ChooseRoute() != Route::Direct && order_.proxySslMode != ProxySslMode::Tunnel;
+    const bool isNegotiated = action_ && !negotiatedVersion_.empty();
     constexpr int kUsualLength = 4096;  // growing would leave copies of the credentials behind
     RETURN_IF_ERROR(out.Reserve(std::int64_t{out.Length()} + kUsualLength));
     RETURN_IF_ERROR(
-        out.AppendAll({method, " ", isAbsolute ? url_.AbsoluteTarget() : RequestTarget(), " HTTP/",
-                       isNegotiated ? negotiatedVersion_ : httpVersion_}));
+        out.AppendAll({method, " ", isAbsolute ? order_.url.AbsoluteTarget() : RequestTarget(),
+                       " HTTP/", isNegotiated ? negotiatedVersion_ : order_.version}));
     RETURN_IF_ERROR(BuildRequestHeaders(withBody, out));
     return out.Append(endOfHead && !withBody ? "\r\n" : "");
 }
 
 int HttpClient::BuildRequestHeaders(bool withBody, ByteString& out) {
+    if (!action_) {  // a head that is not sent
+        server_.Take(order_.serverAccount);
+        proxy_.Take(order_.proxyAccount);
+    }
     RETURN_IF_ERROR(SignWithDigest(server_));
     RETURN_IF_ERROR(SignWithDigest(proxy_));
     RETURN_IF_ERROR(CheckRequest());  // handlers have run since the check before the connect
     RETURN_IF_ERROR(AppendStandardHeaders(out));
     RETURN_IF_ERROR(AddCustomHeaders(out));
-    RETURN_IF_ERROR(out.Append(request_.otherHeaders));
+    RETURN_IF_ERROR(out.Append(order_.request.otherHeaders));
     return withBody ? AppendBodyHeaders(out) : 0;
 }
 
@@ -65,29 +72,32 @@ int HttpClient::AppendStandardHeaders(ByteString& out) {
         const char* unit = name == "Range" ? "bytes=" : "";
         return value.empty() ? 0 : out.AppendAll({"\r\n", name, ": ", unit, value});
     };
-    if (!options_.absoluteUri && !request_.otherHeaders.starts_with("Host:")) {
-        RETURN_IF_ERROR(append("Host", url_.Authority(url_.DefaultPort())));
+    if (!order_.options.absoluteUri && !order_.request.otherHeaders.starts_with("Host:")) {
+        RETURN_IF_ERROR(append("Host", order_.url.Authority(order_.url.DefaultPort())));
     }
     for (const HeaderLine& header : ListStandardHeaders()) {
         RETURN_IF_ERROR(append(header.name, header.value));
     }
-    const std::string once = std::exchange(request_.cookiesOnce, {});
-    RETURN_IF_ERROR(append("Cookie", once.empty() ? cookies_.HeaderValue() : once));
-    const char* keeps = httpVersion_ == "1.0" ? "Keep-Alive" : "";
-    RETURN_IF_ERROR(append("Connection", options_.keepAlive ? keeps : "close"));
+    const std::string once = std::exchange(order_.request.cookiesOnce, {});
+    if (choices_.request.cookiesOnce == once) {
+        choices_.request.cookiesOnce.clear();
+    }
+    RETURN_IF_ERROR(append("Cookie", once.empty() ? order_.cookies.HeaderValue() : once));
+    const char* keeps = order_.version == "1.0" ? "Keep-Alive" : "";
+    RETURN_IF_ERROR(append("Connection", order_.options.keepAlive ? keeps : "close"));
     return out.Append("\r\n");
 }
 
 int HttpClient::AppendBodyHeaders(ByteString& out) {
-    if (!request_.contentType.empty()) {
-        RETURN_IF_ERROR(out.AppendAll({"Content-Type: ", request_.contentType, "\r\n"}));
+    if (!order_.request.contentType.empty()) {
+        RETURN_IF_ERROR(out.AppendAll({"Content-Type: ", order_.request.contentType, "\r\n"}));
     }
-    const bool heldBack = IsBusy() && action_->holdsBodyBack;
-    if (options_.useChunkedEncoding && !heldBack) {
+    const bool heldBack = action_ && action_->holdsBodyBack;
+    if (order_.options.useChunkedEncoding && !heldBack) {
         return out.Append("Transfer-Encoding: chunked\r\n\r\n");
     }
     RequestBody unsent;
-    RETURN_IF_ERROR(IsBusy() ? 0 : OpenBody(unsent));
-    const std::int64_t length = heldBack ? 0 : (IsBusy() ? body_ : unsent).Length();
+    RETURN_IF_ERROR(action_ ? 0 : OpenBody(unsent));
+    const std::int64_t length = heldBack ? 0 : (action_ ? body_ : unsent).Length();
     return out.AppendAll({"Content-Length: ", std::to_string(length), "\r\n\r\n"});
 }

@@ -4,49 +4,35 @@
 #include "http/HttpText.h"
 #include "runtime/text/TextHelpers.h"
 
-namespace {
-
-bool IsSetByHost(AuthScheme scheme) {
-    return scheme == AuthScheme::Proprietary || scheme == AuthScheme::OAuth;
-}
-
-}  // namespace
-
 // --- The server's settings ---
 
 void HttpClient::SetAuthScheme(int number) {
+    HttpAccount& account = choices_.serverAccount;
     const auto scheme = static_cast<AuthScheme>(number);
-    server_.challenge.clear();
-    if (scheme != server_.scheme) {
-        server_.ClearAccount();
-        server_.DropAuthorization();
+    if (scheme != account.scheme) {
+        account.ClearAccount();
+        account.DropAuthorization();
     }
-    server_.scheme = scheme;
-    options_.keepAlive |= server_.UsesTokens();
+    account.scheme = scheme;
+    choices_.options.keepAlive |= account.UsesTokens();
 }
 
 int HttpClient::SetUser(std::string_view text) {
-    server_.user = text;
-    return OnAccountChanged();
+    choices_.serverAccount.user = text;
+    return choices_.serverAccount.Refresh();
 }
 
 int HttpClient::SetPassword(std::string_view text) {
-    RETURN_IF_ERROR(server_.password.Replace(text));
-    return OnAccountChanged();
-}
-
-// A token needs the whole account, and may ask a KDC.
-int HttpClient::OnAccountChanged() {
-    server_.challenge.clear();
-    server_.isStale = true;
-    return server_.UsesTokens() ? 0 : UpdateAuthorization(false);
+    RETURN_IF_ERROR(choices_.serverAccount.password.Replace(text));
+    return choices_.serverAccount.Refresh();
 }
 
 int HttpClient::SetAuthorization(std::string_view text) {
-    if (!IsSetByHost(server_.scheme)) {
-        server_.scheme = AuthScheme::Proprietary;
+    HttpAccount& account = choices_.serverAccount;
+    if (!account.IsSetByHost()) {
+        account.scheme = AuthScheme::Proprietary;
     }
-    return server_.authorization.Replace(text);
+    return account.authorization.Replace(text);
 }
 
 int HttpClient::ReapplyAuthorization(int scheme, std::string_view user, std::string_view password) {
@@ -54,60 +40,52 @@ int HttpClient::ReapplyAuthorization(int scheme, std::string_view user, std::str
     const std::string newUser(user);
     const SecretString newPassword(password);
     SetAuthScheme(scheme);
-    RETURN_IF_ERROR(newUser == server_.user ? 0 : SetUser(newUser));
-    return newPassword.Equals(server_.password) ? 0 : SetPassword(newPassword.View());
+    RETURN_IF_ERROR(newUser == GetUser() ? 0 : SetUser(newUser));
+    return newPassword.Equals(GetPassword()) ? 0 : SetPassword(newPassword.View());
 }
 
 // --- The proxy's settings ---
 
 void HttpClient::SetProxyAuthScheme(int number) {
+    HttpAccount& account = choices_.proxyAccount;
     const auto scheme = static_cast<AuthScheme>(number);
-    proxy_.challenge.clear();
-    if (scheme != proxy_.scheme) {
-        proxy_.DropAuthorization();
+    if (scheme != account.scheme) {
+        account.DropAuthorization();
         if (scheme == AuthScheme::None) {
-            proxy_.ClearAccount();
+            account.ClearAccount();
         }
     }
-    proxy_.scheme = scheme;
-    options_.keepAlive |= scheme == AuthScheme::Ntlm;
+    account.scheme = scheme;
+    choices_.options.keepAlive |= scheme == AuthScheme::Ntlm;
 }
 
 int HttpClient::SetProxyUser(std::string_view text) {
-    proxy_.user = text;
-    return OnProxyAccountChanged();
+    choices_.proxyAccount.user = text;
+    return choices_.proxyAccount.Refresh();
 }
 
 int HttpClient::SetProxyPassword(std::string_view text) {
-    RETURN_IF_ERROR(proxy_.password.Replace(text));
-    return OnProxyAccountChanged();
-}
-
-int HttpClient::OnProxyAccountChanged() {
-    proxy_.challenge.clear();
-    proxy_.isStale = true;
-    return proxy_.UsesTokens() ? 0 : UpdateProxyAuthorization(false);
+    RETURN_IF_ERROR(choices_.proxyAccount.password.Replace(text));
+    return choices_.proxyAccount.Refresh();
 }
 
 int HttpClient::SetProxyAuthorization(std::string_view text) {
-    proxy_.isStale = false;
-    return proxy_.authorization.Replace(text);
+    choices_.proxyAccount.isStale = false;
+    return choices_.proxyAccount.authorization.Replace(text);
 }
 
 // --- The values ---
 
-// A token serves one action, and the host need not set the URL again for the next.
+// A token serves one action.
 int HttpClient::RefreshLogins() {
-    server_.challenge.clear();
-    proxy_.challenge.clear();
-    RETURN_IF_ERROR(server_.isStale ? UpdateAuthorization(false) : 0);
+    RETURN_IF_ERROR(UpdateAuthorization(true));
     return proxy_.isStale ? UpdateProxyAuthorization(false) : 0;
 }
 
 int HttpClient::UpdateAuthorization(bool log) {
     sendsKerberosToken_ = false;
     const AuthScheme scheme = server_.scheme;
-    if (IsSetByHost(scheme)) {
+    if (server_.IsSetByHost()) {
         return 0;
     }
     server_.DropAuthorization();
@@ -119,7 +97,7 @@ int HttpClient::UpdateAuthorization(bool log) {
     if (builds && scheme == AuthScheme::Basic) {
         RETURN_IF_ERROR(server_.BuildBasic());
     } else if (scheme == AuthScheme::Ntlm) {
-        RETURN_IF_ERROR(BuildToken(server_, NtlmTarget(url_.host), log));
+        RETURN_IF_ERROR(BuildToken(server_, NtlmTarget(order_.url.host), log));
     } else if (scheme == AuthScheme::Negotiate) {
         RETURN_IF_ERROR(BuildNegotiateToken(log));
     }
@@ -146,15 +124,15 @@ int HttpClient::UpdateProxyAuthorization(bool log) {
         if (ChooseRoute() != Route::PlainProxy) {
             return 0;  // a tunnel logs in by itself
         }
-        RETURN_IF_ERROR(BuildToken(proxy_, NtlmTarget(proxyServer_), log));
+        RETURN_IF_ERROR(BuildToken(proxy_, NtlmTarget(order_.proxyServer), log));
     }
     proxy_.isStale = false;
     if (log) {
         LogJoinedVerbose("Authorization: ", MaskAuthorization(proxy_.authorization.View()));
-        Log(2,
-            {"Authenticating to Proxy: Server '", proxyServer_, "' on port ",
-             std::to_string(proxyPort_), " with AuthScheme ", AuthSchemeName(scheme), ". User:'",
-             proxy_.user, "', Password:'", std::string(proxy_.password.View().size(), 'x'), "'"});
+        Log(2, {"Authenticating to Proxy: Server '", order_.proxyServer, "' on port ",
+                std::to_string(order_.proxyPort), " with AuthScheme ", AuthSchemeName(scheme),
+                ". User:'", proxy_.user, "', Password:'",
+                std::string(proxy_.password.View().size(), 'x'), "'"});
     }
     return 0;
 }
@@ -183,15 +161,15 @@ int HttpClient::BuildToken(HttpLogin& login, std::string_view target, bool log) 
 
 int HttpClient::BuildNegotiateToken(bool log) {
     const ByteString& spn = Settings().kerberosSpn;
-    const std::string target = spn.IsEmpty() ? "HTTP/" + url_.host : std::string(spn.View());
-    if (!options_.useInternalKerberos && !kerberos_.HasKeytab()) {
+    const std::string target = spn.IsEmpty() ? "HTTP/" + order_.url.host : std::string(spn.View());
+    if (!order_.options.useInternalKerberos && !kerberos_.HasKeytab()) {
         return BuildToken(server_, target, log);
     }
     kerberos_.SetSpn(target);
     kerberos_.SetUser(server_.user);
     kerberos_.SetEncodeAuthToken(true);
     int code = kerberos_.HasKeytab() ? 0 : kerberos_.SetPassword(server_.password.View());
-    const std::string& kdc = kerberosKdc_.empty() ? url_.host : kerberosKdc_;
+    const std::string& kdc = order_.kerberosKdc.empty() ? order_.url.host : order_.kerberosKdc;
     code = code != 0 ? code : kerberos_.SetRemoteHost(kdc.c_str());
     code = code != 0 ? code : kerberos_.Authenticate();
     if (code != 0) {
@@ -202,12 +180,12 @@ int HttpClient::BuildNegotiateToken(bool log) {
 }
 
 int HttpClient::SignWithDigest(HttpLogin& login) {
-    if (login.scheme != AuthScheme::Digest || !login.digest.HasNonce() || !IsBusy()) {
+    if (login.scheme != AuthScheme::Digest || !login.digest.HasNonce() || !action_) {
         return 0;
     }
     DigestAuthState& digest = login.digest;
     RETURN_IF_ERROR(digest.SetCredentials(login.user, login.password.View()));
-    digest.SetRequest(Method(), url_.Target(), [this](Md5Context& hash) {
+    digest.SetRequest(Method(), order_.url.Target(), [this](Md5Context& hash) {
         const int code = HashBody(hash);
         return code == 0 ? 0 : Fail(code, RequestBody::Describe(code));
     });
@@ -229,7 +207,7 @@ int HttpClient::HashBody(Md5Context& hash) {
 // --- Challenges ---
 
 int HttpClient::TakeServerChallenge(std::string_view value) {
-    if (!IsSetByHost(server_.scheme)) {
+    if (!server_.IsSetByHost()) {
         server_.DropAuthorization();
     }
     const std::string_view word = TakeUntil(value, ' ');
@@ -258,5 +236,5 @@ bool HttpClient::IsHandshakeUnfinished() {
                           (scheme == AuthScheme::Digest && !server_.digest.HasNonce());
     const bool atProxy = proxy_.scheme == AuthScheme::Ntlm && !proxy_.hasRetried &&
                          ChooseRoute() == Route::PlainProxy;
-    return options_.postDataAfterNegotiate && ((atServer && !server_.hasRetried) || atProxy);
+    return order_.options.postDataAfterNegotiate && ((atServer && !server_.hasRetried) || atProxy);
 }

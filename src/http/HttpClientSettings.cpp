@@ -32,8 +32,9 @@ int HttpClient::ConfigResult(const ConfigSetting& request, ByteString& reply) {
 const SettingTable& HttpClient::GetSettingTable() const {
     using Self = HttpClient;
     using Http = HttpOptions;
-    constexpr auto kHttp = &Self::options_;
-    constexpr auto kRequest = &Self::request_;
+    constexpr auto kHttp = &Self::Http;
+    constexpr auto kRequest = &Self::Request;
+    constexpr auto kChoices = &Self::choices_;
     constexpr auto kResponse = &Self::response_;
     static constexpr SettingRow kRows[] = {
         FieldSetting<kHttp, &Http::absoluteUri>(
@@ -76,11 +77,11 @@ const SettingTable& HttpClient::GetSettingTable() const {
             "FollowRedirects", "0", "0 never, 1 always, 2 while the scheme stays the same"),
         FlagSetting<kHttp, &Http::getOn302Redirect>(
             "GetOn302Redirect", "0", "A POST that is answered with 302 goes on as a GET"),
-        FieldSetting<&Self::http2Unindexed_>(
+        FieldSetting<kChoices, &HttpOrder::http2Unindexed>(
             "HTTP2HeadersWithoutIndexing", "",
             "Headers that stay out of the HPACK table, separated by commas"),
-        FieldSetting<&Self::http2WindowSize_>("HTTP2LocalWindowSize", "65535",
-                                              "Bytes that an HTTP/2 server may send ahead"),
+        FieldSetting<kChoices, &HttpOrder::http2WindowSize>(
+            "HTTP2LocalWindowSize", "65535", "Bytes that an HTTP/2 server may send ahead"),
         FieldSetting<kRequest, &HttpRequest::cookiesOnce>(
             "HttpCookies", "",
             "The Cookie header of the next request alone, in place of the stored cookies"),
@@ -90,7 +91,7 @@ const SettingTable& HttpClient::GetSettingTable() const {
                                                               "The If-Modified-Since header"),
         FieldSetting<kHttp, &Http::keepAlive>("KeepAlive", "False",
                                               "Keeps the connection for the next request"),
-        FieldSetting<&Self::kerberosKdc_>(
+        FieldSetting<kChoices, &HttpOrder::kerberosKdc>(
             "KerberosKDC", "",
             "The KDC of the library's own Kerberos client; empty for the host of the URL"),
         FunctionSetting<&Self::ConfigKeytab>(
@@ -175,9 +176,9 @@ const SettingTable& HttpClient::GetSettingTable() const {
 
 int HttpClient::ConfigDataLimit(const ConfigSetting& request, ByteString& reply) {
     if (request.isQuery) {
-        return reply.AssignInt64(static_cast<std::int32_t>(options_.maxTransferredData));
+        return reply.AssignInt64(static_cast<std::int32_t>(choices_.options.maxTransferredData));
     }
-    options_.maxTransferredData = request.GetInt();
+    choices_.options.maxTransferredData = request.GetInt();
     return 0;
 }
 
@@ -197,7 +198,7 @@ int HttpClient::ConfigKeytab(const ConfigSetting& request, ByteString& reply) {
 }
 
 int HttpClient::ConfigLocalFile(const ConfigSetting& request, ByteString& reply) {
-    return request.isQuery ? reply.AssignStr(request_.localFile.GetAnsi(GetCodePage()))
+    return request.isQuery ? reply.AssignStr(choices_.request.localFile.GetAnsi(GetCodePage()))
                            : SetLocalFile(request.value.Data());
 }
 
@@ -220,6 +221,6 @@ int HttpClient::ConfigTranscript(const ConfigSetting& request, ByteString& reply
     if (request.isQuery) {
         return reply.AssignString(sentBody_);
     }
-    options_.keepsTranscript = request.value.EqualsNoCase("on");
+    choices_.options.keepsTranscript = request.value.EqualsNoCase("on");
     return 0;
 }

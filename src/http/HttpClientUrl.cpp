@@ -16,39 +16,64 @@ bool IsUpgradeToTls(const HttpUrl& from, const HttpUrl& to) {
 }  // namespace
 
 int HttpClient::SetUrl(std::string_view text) {
-    lastLocation_.clear();
-    RETURN_IF_ERROR(urlText_.Replace(text));
-    if (urlText_.IsEmpty()) {
-        url_ = {};
-        server_.ClearAccount();
-        server_.isStale = true;
-        return 0;
+    const SecretString copy(text);  // it may be the present one
+    RETURN_IF_ERROR(PutUrl(copy.View(), choices_));
+    movedTo_.Wipe();
+    isUrlNew_ = true;
+    if (!IsBusy()) {
+        UseIPv6ForUrl(choices_.url.HasIPv6Host());
     }
-    const SecretString copy(urlText_.View());  // a handler may set another
-    ParsedUrl parsed;
-    RETURN_IF_ERROR(ResolveUrl(copy.View(), false, parsed));
-    redirectsLeft_ = maxRedirects_;
-    if (!parsed.url.HasServerOf(url_)) {
-        PurgeCookies();
-    }
-    return MoveTo(parsed, !parsed.user.empty() || !parsed.password.empty());
+    return 0;
 }
 
-int HttpClient::ResolveUrl(std::string_view text, bool isRedirect, ParsedUrl& parsed) {
-    parsed = ParseUrl(text, url_, isRedirect);
+int HttpClient::OrderUrl(std::string_view text) {
+    const HttpUrl before = order_.url;
+    RETURN_IF_ERROR(PutUrl(text, order_));
+    if (!order_.url.HasOriginOf(before)) {
+        server_.digest.Reset();
+        CloseConnection();
+    }
+    return 0;
+}
+
+int HttpClient::PutUrl(std::string_view text, HttpOrder& order) {
+    HttpAccount& account = order.serverAccount;
+    if (text.empty()) {
+        order.urlText.Wipe();
+        order.url = {};
+        account.ClearAccount();
+        return account.Refresh();
+    }
+    ParsedUrl parsed;
+    RETURN_IF_ERROR(ResolveUrl(text, false, order, parsed));
+    RETURN_IF_ERROR(order.urlText.Replace(text));
+    if (!parsed.url.HasServerOf(order.url) && !order.options.dontClearCookiesOnUrlChange) {
+        order.cookies.Purge();
+    }
+    order.url = parsed.url;
+    if (order.usesSystemProxy) {
+        order.TakeSystemProxy();
+    }
+    if (parsed.user.empty() && parsed.password.empty()) {
+        return 0;
+    }
+    account.user = parsed.user;
+    RETURN_IF_ERROR(account.password.Replace(parsed.password));
+    return account.Refresh();
+}
+
+int HttpClient::ResolveUrl(std::string_view text, bool isRedirect, const HttpOrder& order,
+                           ParsedUrl& parsed) {
+    parsed = ParseUrl(text, order.url, isRedirect);
     HttpUrl& url = parsed.url;
-    if (isRedirect ? options_.encodeRedirectLocation : options_.encodeUrl) {
+    const HttpOptions& options = order.options;
+    if (isRedirect ? options.encodeRedirectLocation : options.encodeUrl) {
         if (url.path.find('\0') != url.path.npos) {
             return ReportFailure(kHttpBadRequest);  // the encoder would cut the path there
         }
-        RETURN_IF_ERROR(EncodeUrlPath(url.path, options_.encodeQueryString));
+        RETURN_IF_ERROR(EncodeUrlPath(url.path, options.encodeQueryString));
     }
-    return SetHostName(url);
-}
-
-int HttpClient::SetHostName(HttpUrl& url) {
-    if (options_.useIdns &&
-        std::ranges::any_of(url.host, [](unsigned char c) { return c > 127; })) {
+    if (options.useIdns && std::ranges::any_of(url.host, [](unsigned char c) { return c > 127; })) {
         ByteString ascii;
         RETURN_IF_ERROR(AppendIdnHostName(ascii, url.host, GetCodePage()));
         url.host = ascii.View();
@@ -57,10 +82,12 @@ int HttpClient::SetHostName(HttpUrl& url) {
 }
 
 int HttpClient::MoveTo(const ParsedUrl& target, bool replacesAccount) {
-    const bool staysAtOrigin = target.url.HasOriginOf(url_);
-    url_ = target.url;
-    UseIPv6ForUrl(url_.HasIPv6Host());
-    if (!staysAtOrigin || !options_.reuseDigest) {
+    const bool staysAtOrigin = target.url.HasOriginOf(order_.url);
+    order_.url = target.url;
+    if (order_.usesSystemProxy) {
+        order_.TakeSystemProxy();
+    }
+    if (!staysAtOrigin || !order_.options.reuseDigest) {
         server_.digest.Reset();
     }
     proxy_.digest.Reset();
@@ -68,15 +95,12 @@ int HttpClient::MoveTo(const ParsedUrl& target, bool replacesAccount) {
         login->challenge.clear();
         login->hasRetried = false;
     }
-    if (usesSystemProxy_) {
-        UseSystemProxy(true);
-    }
     if (replacesAccount) {
         server_.user = target.user;
         RETURN_IF_ERROR(server_.password.Replace(target.password));
     }
+    order_.serverAccount = server_;
     if (!staysAtOrigin) {
-        connectedRoute_.clear();
         CloseConnection();
     }
     int code = UpdateAuthorization(true);
@@ -95,17 +119,19 @@ int HttpClient::FollowRedirect() {
         return ReportFailure(kHttpNoLocation);
     }
     ParsedUrl target;
-    RETURN_IF_ERROR(ResolveUrl(location, true, target));
-    const bool isIdentical = !options_.allowIdenticalRedirectUrl &&
-                             (urlText_.Equals(location) || location == lastLocation_) &&
-                             target.url.HasOriginOf(url_) && target.url.path == url_.path;
+    RETURN_IF_ERROR(ResolveUrl(location, true, order_, target));
+    const bool isIdentical = !order_.options.allowIdenticalRedirectUrl &&
+                             (order_.urlText.Equals(location) || location == lastLocation_) &&
+                             target.url.HasOriginOf(order_.url) &&
+                             target.url.path == order_.url.path;
     if (isIdentical || redirectsLeft_ <= 0) {
         CloseConnection();
         return ReportFailure(isIdentical ? kHttpIdenticalRedirect : kHttpTooManyRedirects);
     }
-    const RedirectMode mode = options_.followRedirects;
-    bool accept = mode == RedirectMode::Always || (mode == RedirectMode::SameScheme &&
-                                                   EqualsNoCase(target.url.scheme, url_.scheme));
+    const RedirectMode mode = order_.options.followRedirects;
+    bool accept =
+        mode == RedirectMode::Always ||
+        (mode == RedirectMode::SameScheme && EqualsNoCase(target.url.scheme, order_.url.scheme));
     --redirectsLeft_;
     FireRedirect(location.c_str(), accept);
     RETURN_IF_ERROR(CheckOperation());
@@ -119,14 +145,15 @@ int HttpClient::FollowRedirect() {
     if (BecomesGet()) {
         action_->kind = HttpAction::Get;
         ReleaseBody();
-        request_.postStream = nullptr;
     }
-    const bool toStranger = !target.url.HasOriginOf(url_) && !IsUpgradeToTls(url_, target.url);
+    const bool toStranger =
+        !target.url.HasOriginOf(order_.url) && !IsUpgradeToTls(order_.url, target.url);
     if (toStranger) {
         ForgetSecretsOfServer();
     }
     lastLocation_ = location;
-    RETURN_IF_ERROR(urlText_.Replace(target.url.AbsoluteTarget()));
+    RETURN_IF_ERROR(order_.urlText.Replace(target.url.AbsoluteTarget()));
+    RETURN_IF_ERROR(movedTo_.Replace(order_.urlText.View()));
     const bool namesAccount = !target.user.empty() || !target.password.empty();
     return MoveTo(target, toStranger || namesAccount || mode != RedirectMode::Always);
 }
@@ -134,14 +161,10 @@ int HttpClient::FollowRedirect() {
 void HttpClient::ForgetSecretsOfServer() {
     server_.scheme = AuthScheme::Basic;
     server_.DropAuthorization();
-    PurgeCookies();
-    request_.cookiesOnce.clear();
-    request_.otherHeaders =
-        WithoutHeader(WithoutHeader(request_.otherHeaders, "Authorization"), "Cookie");
-}
-
-void HttpClient::PurgeCookies() {
-    if (!options_.dontClearCookiesOnUrlChange) {
-        cookies_.Purge();
+    if (!order_.options.dontClearCookiesOnUrlChange) {
+        order_.cookies.Purge();
     }
+    order_.request.cookiesOnce.clear();
+    order_.request.otherHeaders =
+        WithoutHeader(WithoutHeader(order_.request.otherHeaders, "Authorization"), "Cookie");
 }

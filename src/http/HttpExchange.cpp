@@ -37,7 +37,7 @@ int HttpExchange::SendWithoutBody() {
     RETURN_IF_ERROR(client_.CheckOperation());
     RETURN_IF_ERROR(SendBlock({}, true));
     isSent_ = true;
-    if (client_.options_.alwaysFireStartTransfer) {
+    if (client_.order_.options.alwaysFireStartTransfer) {
         client_.NotifyStartTransfer(kHttpUpload);
         client_.NotifyEndTransfer(kHttpUpload);
     }
@@ -67,7 +67,7 @@ int HttpExchange::SendBody() {
 int HttpExchange::SendNextBlock() {
     RETURN_IF_ERROR(client_.CheckOperation());
     RequestBody& body = client_.body_;
-    const HttpOptions& options = client_.options_;
+    const HttpOptions& options = client_.order_.options;
     const bool isPostData = body.IsInPostData();
     const bool hasOwnSize = isPostData && options.useChunkedEncoding && options.chunkSize > 0;
     pieceSize_ = hasOwnSize ? static_cast<std::size_t>(options.chunkSize) : kUsualPieceSize;
@@ -110,7 +110,7 @@ int HttpExchange::ReportProgress(std::size_t count, std::size_t pieceSize) {
 }
 
 void HttpExchange::Trace(std::string_view bytes) {
-    if (client_.options_.debugTrace) {
+    if (client_.order_.options.debugTrace) {
         client_.FireTransfer(kHttpUpload, std::ssize(bytes), -1, bytes);
     }
 }

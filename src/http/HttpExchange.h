@@ -81,7 +81,7 @@ protected:
     }
     SecretString& SentHeaders() { return client_.sentHeaders_; }
     std::string RequestTarget() const { return client_.RequestTarget(); }
-    std::string_view UnindexedHeaders() const { return client_.http2Unindexed_; }
+    std::string_view UnindexedHeaders() const { return client_.order_.http2Unindexed; }
     int SendHttp2Output(MaskedCopy masked = {}) { return client_.SendHttp2Output(masked); }
     void Trace(std::string_view bytes);
 

@@ -86,7 +86,7 @@ int HttpExchange::OnHeader(const HeaderLine& header, std::string_view line) {
 }
 
 int HttpExchange::InterpretHeader(std::string_view name, std::string_view value) {
-    const HttpOptions& options = client_.options_;
+    const HttpOptions& options = client_.order_.options;
     if (EqualsNoCase(name, "Location") && options.followRedirects != RedirectMode::Never) {
         response_.location = Trimmed(value);
     } else if (EqualsNoCase(name, "Connection") || EqualsNoCase(name, "Proxy-Connection")) {
@@ -181,15 +181,15 @@ int HttpExchange::Store(std::string_view bytes) {
     if (output_.IsOpen()) {
         return FailWithEvent(output_.Write(bytes), kCannotWrite);
     }
-    return FailWithEvent(response_.KeepData(bytes, client_.options_.maxTransferredData),
+    return FailWithEvent(response_.KeepData(bytes, client_.order_.options.maxTransferredData),
                          kHttpCannotKeepData);
 }
 
 int HttpExchange::OpenOutput() {
-    HttpRequest& request = client_.request_;
-    const HttpOptions& options = client_.options_;
+    HttpRequest& request = client_.order_.request;
+    const HttpOptions& options = client_.order_.options;
     if (request.localFile.Length() == 0) {
-        output_.OpenStream(request.outputStream, client_.ClosesStreamAfterTransfer());
+        client_.OpenOutputStream(output_);
     } else if (output_.OpenFile(request.localFile, options.append,
                                 options.createLocalFileAttributes) != 0) {
         return FailWithEvent(kHttpCannotOpenLocalFile.code, kHttpCannotOpenLocalFile.text);

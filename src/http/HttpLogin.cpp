@@ -9,20 +9,38 @@ const char* AuthSchemeName(AuthScheme scheme) {
     return index < std::size(kNames) ? kNames[index] : "";
 }
 
-void HttpLogin::ClearAccount() {
+void HttpAccount::ClearAccount() {
     user.clear();
     password.Wipe();
 }
 
-void HttpLogin::DropAuthorization() {
+void HttpAccount::DropAuthorization() {
     authorization.Wipe();
     isStale = true;
 }
 
-int HttpLogin::BuildBasic() {
+int HttpAccount::Refresh() {
+    if (IsSetByHost()) {
+        return 0;
+    }
+    DropAuthorization();
+    if (scheme != AuthScheme::Basic) {
+        return 0;
+    }
+    isStale = false;
+    return HasAccount() ? BuildBasic() : 0;
+}
+
+int HttpAccount::BuildBasic() {
     SecretString encoded;
     RETURN_IF_ERROR(EncodeBase64Line({user, ":", password.View()}, encoded));
     return SetToken(encoded.View());
+}
+
+void HttpLogin::Take(const HttpAccount& account) {
+    HttpAccount::operator=(account);
+    challenge.clear();
+    hasRetried = false;
 }
 
 int HttpLogin::MakeToken(const AuthTokenProvider& settings, std::string_view target,
@@ -35,7 +53,7 @@ int HttpLogin::MakeToken(const AuthTokenProvider& settings, std::string_view tar
     return tokens.GetToken(token, package, target, challenge, serverCertificate);
 }
 
-int HttpLogin::SetToken(std::string_view token) {
+int HttpAccount::SetToken(std::string_view token) {
     authorization.Wipe();
     return JoinParts({AuthSchemeName(scheme), " ", token}, authorization);
 }

@@ -1,8 +1,9 @@
-// One login of the HTTP client, at the server or at the proxy: the account, the last challenge and
-// the value of the header that answers it.
+// One login of the HTTP client, at the server or at the proxy: the account as the host has set it,
+// the last challenge and the value of the header that answers it.
 #pragma once
 
 #include <cstdint>
+#include <new>
 #include <string>
 #include <string_view>
 
@@ -24,32 +25,55 @@ enum class AuthScheme : std::uint8_t {
 
 const char* AuthSchemeName(AuthScheme scheme);
 
-struct HttpLogin {
+// A secret that is copied with its owner.
+struct CopiedSecret : SecretString {
+    CopiedSecret() = default;
+    CopiedSecret(const CopiedSecret& other) : SecretString() { *this = other; }
+    CopiedSecret& operator=(const CopiedSecret& other) {
+        if (Replace(other.View()) != 0) {
+            throw std::bad_alloc();
+        }
+        return *this;
+    }
+};
+
+struct HttpAccount {
     AuthScheme scheme = AuthScheme::Basic;
     std::string user;
-    SecretString password;
-    SecretString authorization;
-    std::string challenge;    // of NTLM or Negotiate
-    bool hasRetried = false;  // the one retry of this request is used up
-    bool isStale = false;     // the next action must build the value anew
-    DigestAuthState digest;
-    AuthTokenProvider tokens;
+    CopiedSecret password;
+    CopiedSecret authorization;
+    bool isStale = false;  // an action must build the value first
 
     bool HasAccount() const { return !user.empty() || !password.IsEmpty(); }
     // Whether the login belongs to one connection and takes tokens.
     bool UsesTokens() const {
         return scheme == AuthScheme::Ntlm || scheme == AuthScheme::Negotiate;
     }
-    bool CanRetry() const { return !hasRetried && (UsesTokens() || scheme == AuthScheme::Digest); }
+    // Whether the host writes the value.
+    bool IsSetByHost() const {
+        return scheme == AuthScheme::Proprietary || scheme == AuthScheme::OAuth;
+    }
     void ClearAccount();
     // The value is empty until it is built again.
     void DropAuthorization();
-
+    // After a change of the account: only the value of Basic needs no server.
+    [[nodiscard]] int Refresh();
     [[nodiscard]] int BuildBasic();
+    // The scheme's name and the token become the value.
+    [[nodiscard]] int SetToken(std::string_view token);
+};
+
+struct HttpLogin : HttpAccount {
+    std::string challenge;    // of NTLM or Negotiate
+    bool hasRetried = false;  // the one retry of this request is used up
+    DigestAuthState digest;
+    AuthTokenProvider tokens;
+
+    // A new action logs in with this account.
+    void Take(const HttpAccount& account);
+    bool CanRetry() const { return !hasRetried && (UsesTokens() || scheme == AuthScheme::Digest); }
     // The first token, or the answer to the challenge. `settings` is the provider of the socket,
     // to which a failure is reported.
     [[nodiscard]] int MakeToken(const AuthTokenProvider& settings, std::string_view target,
                                 std::string_view serverCertificate, ByteString& token);
-    // The scheme's name and the token become the value.
-    [[nodiscard]] int SetToken(std::string_view token);
 };

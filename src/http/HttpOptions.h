@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <new>
 #include <string>
 
 #include "runtime/io/HostStream.h"
@@ -42,6 +43,20 @@ struct HttpOptions {
     bool useWinInetCookies = true;
 };
 
+// The name of a file that is copied with its owner.
+struct CopiedName : DualString {
+    CopiedName() = default;
+    CopiedName(const CopiedName& other) : DualString() { *this = other; }
+    CopiedName(CopiedName&&) = default;
+    CopiedName& operator=(CopiedName&&) = default;
+    CopiedName& operator=(const CopiedName& other) {
+        if ((other.IsWide() ? SetWide(other.GetWide(0)) : SetAnsi(other.GetAnsi(0))) != 0) {
+            throw std::bad_alloc();
+        }
+        return *this;
+    }
+};
+
 // What the next request carries, and where its reply goes. Empty texts give no header. The streams
 // are the host's; one that the client closes ("CloseStreamAfterTransfer") it also forgets.
 struct HttpRequest {
@@ -56,9 +71,9 @@ struct HttpRequest {
     std::string cookiesOnce;  // "HttpCookies"
 
     // Behind the post data. The stream is sent from where it stands, in place of the file.
-    DualString attachedFile;
+    CopiedName attachedFile;
     HostStream* postStream = nullptr;
 
-    DualString localFile;
+    CopiedName localFile;
     HostStream* outputStream = nullptr;
 };

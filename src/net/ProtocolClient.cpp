@@ -57,6 +57,11 @@ int ProtocolClient::Fail(int code, std::string_view text) {
     return operation_->failure;
 }
 
+int ProtocolClient::TakeFailure() {
+    const Operation part = std::exchange(*operation_, {});
+    return part.failure == 0 ? 0 : ReportFailure(part.failure, part.failureText.View());
+}
+
 int ProtocolClient::CheckOperation() {
     if (IsInterruptRequested() || !IsAlive()) {
         Fail(kInterrupted);

@@ -112,6 +112,9 @@ protected:
     int Fail(int code, std::string_view text);
     int Fail(const Failure& failure) { return Fail(failure.code, failure.text); }
     bool HasFailed() const { return operation_->failure != 0; }
+    // A part of the operation has ended. Its failure is the result, and the operation may still
+    // answer it in other words.
+    [[nodiscard]] int TakeFailure();
     // After every event and every wait: whether the operation may go on.
     [[nodiscard]] int CheckOperation();
 

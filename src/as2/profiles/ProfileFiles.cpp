@@ -76,15 +76,23 @@ int ProfileStore::Load(const std::string& name, bool asksForFolder) {
     if (asksForFolder && !isSelf) {
         RaiseEvent(kPartnerDirectoryEvent, name.c_str(), &folder);
     }
-    profile_ = {name, {}};
-    const std::string path = folder.Data() + std::string(isSelf ? kSelfFile : kPartnerFile);
+    Profile before = std::exchange(profile_, {name, {}});
+    const int code = LoadFrom(folder.Data(), isSelf);
+    if (code != 0) {
+        profile_ = std::move(before);
+    }
+    return code;
+}
+
+int ProfileStore::LoadFrom(const std::string& folder, bool isSelf) {
+    const std::string path = folder + (isSelf ? kSelfFile : kPartnerFile);
     const bool exists = PathExists(path, GetCodePage());
     if (isSelf) {
         return exists ? LoadFile(path, "MyInfo", kSelfNotLoaded, "Cannot load self profile: ") : 0;
     }
     if (!exists) {
-        return ReportFailure(kBadPartner, {"No such partner. [", name, "] Directory expected [",
-                                           folder.View(), "]"});
+        return ReportFailure(kBadPartner,
+                             {"No such partner. [", Name(), "] Directory expected [", folder, "]"});
     }
     return LoadFile(path, "PartnerInfo", kBadPartner, "Cannot load partner profile. ");
 }
@@ -204,17 +212,18 @@ int ProfileStore::SaveFile(const std::string& folder, const char* fileName, int 
     return 0;
 }
 
+// The fields that are set for another profile stay.
 int ProfileStore::DeleteProfile(const char* text) {
     const std::string name(ViewOf(text));
-    profile_.name.clear();
     RETURN_IF_ERROR(RequireDataDir());
     if (name.empty()) {
         return ReportFailure(kNoName);
     }
-    profile_ = {};
+    const bool isLoaded = EqualsNoCase(name, Name());
     if (EqualsNoCase(name, kSelf)) {
+        Profile before = std::exchange(profile_, {});
         const int code = SaveProfile(kSelf);
-        profile_ = {};
+        profile_ = isLoaded ? Profile() : std::move(before);
         return code;
     }
     ByteString folder;
@@ -222,7 +231,11 @@ int ProfileStore::DeleteProfile(const char* text) {
     PathKind kind;
     const int unknown = QueryPath(folder.Data() + std::string(kPartnerFile), kind);
     const bool isPartner = kind != PathKind::Missing;
-    return unknown != 0 || (isPartner && platform::RemoveTree(folder.View()) != 0)
-               ? ReportFailure(kNotDeleted)
-               : 0;
+    if (unknown != 0 || (isPartner && platform::RemoveTree(folder.View()) != 0)) {
+        return ReportFailure(kNotDeleted);
+    }
+    if (isLoaded) {
+        profile_ = {};
+    }
+    return 0;
 }

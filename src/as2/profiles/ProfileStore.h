@@ -90,6 +90,7 @@ private:
     std::string PartnerFolder(std::string_view name) const;
     std::string FullPathOf(const std::string& path) const;
     int Load(const std::string& name, bool asksForFolder);
+    int LoadFrom(const std::string& folder, bool isSelf);
     int LoadFile(const std::string& path, std::string_view root, int code, const char* prefix);
     int SavePartnerProfile();
     int MakePartnerFolders(const std::string& folder);

@@ -190,27 +190,20 @@ int AS2Receiver::SendAsyncMdn(const char* url, std::string_view content, const c
 
 int AS2Receiver::PostReceipt(const std::string& url, std::string_view content,
                              std::string headers) {
-    ByteString date;
+    ByteString date, body;
     RETURN_IF_ERROR(FormatUtcNowHttpDate(date));
-    Request().otherHeaders = headers.append("Date: ").append(date.View()).append("\r\n");
-    RETURN_IF_ERROR(SetPostData(content));
-    LimitReplies();
+    RETURN_IF_ERROR(body.Assign(content));
+    Order().request.otherHeaders = headers.append("Date: ").append(date.View()).append("\r\n");
+    Order().postData = std::make_shared<const ByteString>(std::move(body));
 
-    // An account in the URL is that partner's: it must not replace the host's, or go to the next.
-    const int scheme = GetAuthScheme();
-    const std::string user = GetUser();
-    const SecretString password(GetPassword());
     // A receiver has no DoEvents, so it cannot leave a request running.
     const int timeout = GetTimeout();
     SetTimeout(timeout < 0 ? -std::max(timeout, -INT_MAX) : timeout, true);
-    int code = user.empty() ? 0 : ReapplyAuthorization(scheme, user, password.View());
-    code = code != 0 ? code : Post(url);
+    int code = OrderUrl(url);
+    code = code != 0 ? code : RunAction(HttpAction::Post);
     const std::string text = LastErrorText();
     if (timeout < 0) {
         SetTimeout(timeout, true);
-    }
-    if (user != GetUser() || password.View() != GetPassword()) {
-        (void)ReapplyAuthorization(scheme, user, password.View());  // the next post tells
     }
     return code == 0 ? 0 : ReportFailure(kNotPosted.code, {kNotPosted.text, text});
 }

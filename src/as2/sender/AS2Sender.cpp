@@ -35,7 +35,6 @@ AS2Sender::AS2Sender() {
 // A request in the background reads the spool, which goes before the client does.
 AS2Sender::~AS2Sender() {
     SetSink(nullptr);
-    sequel_ = nullptr;
     (void)DoAction(HttpAction::Interrupt);  // which cannot fail
 }
 
@@ -92,7 +91,7 @@ int AS2Sender::GetEdiData(std::string_view& bytes) const {
 
 int AS2Sender::SetEdiData(std::string_view bytes) {
     RETURN_IF_ERROR(RequireIdle());
-    return edi.data.Assign(bytes);
+    return edi.SetData(bytes);
 }
 
 int AS2Sender::SetEdiInputFile(const char* path) {
@@ -160,69 +159,67 @@ void AS2Sender::SetCompressionFormat(int format) {
 // --- The reset ---
 
 int AS2Sender::ResetMessage() {
-    return RunExclusively([&] {
-        RETURN_IF_ERROR(ResetHttpClient());
-        using enum PartnerValue;
-        for (const PartnerValue value : {As2From, As2To, MdnTo, MdnOptions, MdnDeliveryOption,
-                                         EncryptionAlgorithm, CompressionFormat}) {
-            beforePartner_.erase(value);
-            RETURN_IF_ERROR(WriteValue(value, ""));
-        }
-        beforeShown_.clear();
-        for (ByteString* text : {&subject, &etag, &messageHeaders_, &options_.signatureAlgorithm,
-                                 &options_.encodeToTempDir}) {
-            text->Clear();
-        }
-        options_.customHeaders.clear();
-        options_.usePss = options_.useOaep = 0;
-        options_.sendContentTransferEncoding = false;
-        options_.includeHeaders = true;
-        ownProfile_.Wipe();
-        partnerProfile_.Wipe();
-        profileSigner_.DropProfile();
-        profileRecipient_.DropProfile();
+    RETURN_IF_ERROR(RequireIdle());
+    RETURN_IF_ERROR(ResetHttpClient());
+    using enum PartnerValue;
+    for (const PartnerValue value : {As2From, As2To, MdnTo, MdnOptions, MdnDeliveryOption,
+                                     EncryptionAlgorithm, CompressionFormat}) {
+        beforePartner_.erase(value);
+        RETURN_IF_ERROR(WriteValue(value, ""));
+    }
+    beforeShown_.clear();
+    for (ByteString* text : {&subject, &etag_, &messageHeaders_, &debugInfo_,
+                             &options_.signatureAlgorithm, &options_.encodeToTempDir}) {
+        text->Clear();
+    }
+    payloadOfEtag_.clear();
+    options_.customHeaders.clear();
+    options_.usePss = options_.useOaep = 0;
+    options_.sendContentTransferEncoding = false;
+    options_.includeHeaders = true;
+    ownProfile_.Wipe();
+    partnerProfile_.Wipe();
+    profileSigner_.DropProfile();
+    profileRecipient_.DropProfile();
 
-        edi.Reset();
-        attachments_.clear();
-        receipt.Reset();
-        receiptSignerCert.ForgetSigner();
-        mic_ = {};
-        lastMessageId_.clear();
-        expectedId_.reset();
-        isIdSpent_ = false;
-        NewMessageId();
-        RETURN_IF_ERROR(log.fileNameTemplate.Assign(kLogName));
-        RETURN_IF_ERROR(options_.as2Version.Assign("1.2"));
-        return options_.mdnOptions.AppendAll({kSignedReceiptOptions, "sha-256, sha1"});
-    });
+    edi.Reset();
+    attachments_.clear();
+    receipt.Reset();
+    receiptSignerCert.ForgetSigner();
+    mic_ = {};
+    lastMessageId_.clear();
+    expectedId_.reset();
+    isIdSpent_ = false;
+    NewMessageId();
+    RETURN_IF_ERROR(log.fileNameTemplate.Assign(kLogName));
+    RETURN_IF_ERROR(options_.as2Version.Assign("1.2"));
+    return options_.mdnOptions.AppendAll({kSignedReceiptOptions, "sha-256, sha1"});
 }
 
-// The client would forget its certificates, and how it reaches its proxy.
+// What says how to reach the partner stays, with the login that its URL names.
 int AS2Sender::ResetHttpClient() {
     CertStore own;
     RETURN_IF_ERROR(own.CopyFrom(Certificates()));
-    const std::string accepted = Tls().acceptedCertificate, proxyUser = GetProxyUser();
-    const SecretString proxyPassword(GetProxyPassword());
-    const int proxyPort = GetProxyPort(), proxySsl = GetProxySSLMode(),
-              proxyScheme = GetProxyAuthScheme();
-    const bool usesSystemProxy = GetUseSystemProxy();
+    const std::string accepted = Tls().acceptedCertificate, exceptions = ProxyExceptionsList();
+    const HttpOrder before = Choices();
 
+    (void)DoAction(HttpAction::Reset);  // which cannot fail
     ResetDefaults();
-    LimitReplies();
-    Request().contentType.clear();
-
-    Tls().acceptedCertificate = accepted;
-    SetProxyPort(proxyPort);
-    SetProxySSLMode(proxySsl);
-    SetProxyAuthScheme(proxyScheme);
-    if (proxyUser != GetProxyUser() || !proxyPassword.Equals(GetProxyPassword())) {
-        RETURN_IF_ERROR(SetProxyUser(proxyUser));
-        RETURN_IF_ERROR(SetProxyPassword(proxyPassword.View()));
-    }
-    if (usesSystemProxy) {
+    HttpOrder& choices = Choices();
+    choices.options.maxTransferredData = kMostReceiptBytes;
+    choices.request = {};
+    choices.proxyAccount = before.proxyAccount;
+    choices.options.keepAlive = before.proxyAccount.scheme == AuthScheme::Ntlm;
+    choices.proxyServer = before.proxyServer;
+    choices.proxyPort = before.proxyPort;
+    choices.proxySslMode = before.proxySslMode;
+    if (before.usesSystemProxy) {
         UseSystemProxy(true);
     }
-    return Certificates().CopyFrom(own);
+    ProxyExceptionsList() = exceptions;
+    Tls().acceptedCertificate = accepted;
+    RETURN_IF_ERROR(Certificates().CopyFrom(own));
+    return SetUrl(before.urlText.View());
 }
 
 // --- The log and TLS ---

@@ -53,8 +53,9 @@ public:
     CertificateSlot receiptSignerCert;
     CertificateSlot secondaryCert;  // nothing reads it
     RecipientList recipients;
-    ByteString etag;
     ByteString restartDirectory;
+    const ByteString& GetEtag() const { return etag_; }
+    [[nodiscard]] int SetEtag(const char* text);
 
     template <auto kField>
     const auto& GetOption() const {
@@ -100,7 +101,7 @@ public:
     const ByteString& GetEdiType() const { return edi.type; }
     [[nodiscard]] int SetEdiType(const char* type) { return edi.type.AssignStr(type); }
     const ByteString& GetEdiFileName() const { return edi.fileName; }
-    [[nodiscard]] int SetEdiFileName(const char* name) { return edi.fileName.AssignStr(name); }
+    [[nodiscard]] int SetEdiFileName(const char* name) { return edi.SetFileName(ViewOf(name)); }
     const char* GetFrom() { return Request().from.c_str(); }
     void SetFrom(const char* address) { Request().from = ViewOf(address); }
     void SetUseOaep(int on) { options_.useOaep = on; }
@@ -109,7 +110,8 @@ public:
     const SettingTable& GetSettingTable() const override;
 
 private:
-    // A message from its building until its receipt is checked.
+    // A message from its building until its receipt is checked, with all that it needs until then:
+    // after the first event nothing else is read.
     struct Outgoing {
         explicit Outgoing(ObjectBase& owner) : spool(owner) {}
 
@@ -119,7 +121,8 @@ private:
         std::unique_ptr<InputStream> body;  // until it is in the spool
         RequestSpool spool;
         ReceiptExpectation expected;
-        std::string mdnTo;
+        std::string as2To, mdnTo, customData;
+        std::string spoolFolder, infoFolder;
         // For a restart set of which the partner has no byte. What it holds belongs to another.
         std::function<void()> noteFirstByte;
     };
@@ -142,25 +145,24 @@ private:
         return recipients.Count() > 0 || profileRecipient_.HasCertificate();
     }
     void ChooseLayers();
-    void LogTransmission();
+    std::vector<std::string> DescribeTransmission();
     int AttachLog(std::string_view extension);
+    int ProtectContent(OutgoingContent& content);
     int SetUpProtection();
     int CheckLoaded(const CertificateSlot& slot);
     int AddRecipient(CertificateList& list, int index);
     int Protect(const OutgoingContent& content);
-    int SpoolRequest(std::string_view folder);
+    int SpoolRequest();
     int WriteVerificationFile();
     int NameVerificationFile(std::string_view id);
-    int CheckInterrupted();
 
     // AS2SenderPosting.cpp
     template <class Work>
     int RunMessage(Work work);
-    void EndMessage();
     int BuildAndPost(CemKind exchange);
     int SendExchange(CemKind kind, const char* requestId);
     int RunRequest(HttpAction action, std::string_view headers, Sequel sequel);
-    void OnActionEnded(int code) override;
+    void OnOperationEnding(int code) override;
     int PostRequest();
     int FinishPost(int code);
     int LoadReply();
@@ -171,6 +173,8 @@ private:
 
     // AS2SenderRestart.cpp
     int RunRestartable();
+    bool MayResume();
+    std::string IdentifyPayload();
     int StoreRestartSet();
     int ResumeRestartSet();
     int RestoreFromSet(const RestartSet& set);
@@ -178,9 +182,8 @@ private:
     int PostRest(int code);
 
     // AS2SenderReceipts.cpp
-    ReceiptExpectation CurrentExpectation() const;
+    ReceiptExpectation CurrentExpectation();
     int ProcessReceipt(const ReceiptExpectation& expected);
-    int VerifyReceiptSignature();
     int CollectReceiptSigners(CertificateList& candidates);
     int LoadMdnFile(const std::string& path);
     int CheckStoredReceipt();
@@ -224,8 +227,10 @@ private:
     CertificateSlot profileSigner_, profileRecipient_;
 
     std::unique_ptr<Outgoing> outgoing_;
-    Sequel sequel_ = nullptr;  // of the request that goes on in the background
-    bool isInterrupted_ = false;
+
+    ByteString etag_;
+    // That of a post holds until that has succeeded, and only for the same payload.
+    std::string payloadOfEtag_;  // empty for one that the host has written
 
     ContentMic mic_;
     std::string lastMessageId_;

@@ -43,7 +43,6 @@ std::string OnWith(bool isOn, std::string_view algorithm) {
 // Nothing of the last message may pass for this one's.
 void AS2Sender::BeginMessage() {
     outgoing_ = std::make_unique<Outgoing>(*this);
-    isInterrupted_ = false;
     PutBackShown();
     debugInfo_.Clear();
     mic_ = {};
@@ -51,7 +50,7 @@ void AS2Sender::BeginMessage() {
     receipt.Reset();
     receipt.headerIndex = headerIndex;
     receiptSignerCert.ForgetSigner();
-    Request().contentType.clear();
+    Order().request.contentType.clear();
 }
 
 int AS2Sender::BuildRequest(CemKind exchange, bool logsRequest) {
@@ -65,17 +64,23 @@ int AS2Sender::BuildRequest(CemKind exchange, bool logsRequest) {
     lastMessageId_ = messageId.View();
     expectedId_ = lastMessageId_;
     isExpectedIdOfPost_ = true;
-    message.mdnTo = mdnTo.View();
     message.expected = CurrentExpectation();
+    message.as2To = as2To.View();
+    message.mdnTo = mdnTo.View();
+    message.customData = customData_.View();
+    message.spoolFolder = options_.encodeToTempDir.View();
+    message.infoFolder = message.expected.comesLater ? options_.asyncMdnInfoDir.View() : "";
     ChooseLayers();
-    LogTransmission();
+    const std::vector<std::string> description = DescribeTransmission();
 
-    if (IsLogOptionOn(LogCategory::Payload)) {
-        RETURN_IF_ERROR(AttachLog(".dat"));
-        message.protection.logger = &log;
+    const int code = ProtectContent(content);
+    const std::string failure = LastErrorText();
+    for (const std::string& line : description) {  // the first event
+        LogStatus({line});
     }
-    RETURN_IF_ERROR(SetUpProtection());
-    RETURN_IF_ERROR(Protect(content));
+    if (code != 0) {
+        return ReportFailure(code, failure);
+    }
     if (logsRequest && IsLogOptionOn(LogCategory::Request)) {
         LogRequestHeaders(message.headers);
         RETURN_IF_ERROR(AttachLog(".req"));
@@ -83,9 +88,18 @@ int AS2Sender::BuildRequest(CemKind exchange, bool logsRequest) {
     return 0;
 }
 
+int AS2Sender::ProtectContent(OutgoingContent& content) {
+    if (IsLogOptionOn(LogCategory::Payload)) {
+        RETURN_IF_ERROR(AttachLog(".dat"));
+        outgoing_->protection.logger = &log;
+    }
+    RETURN_IF_ERROR(SetUpProtection());
+    return Protect(content);
+}
+
 int AS2Sender::StartRequest() {
-    AddDebugInfo({"[ --- CAS2Sender --- ]\r\n AS2From = ", as2From.View(),
-                  "\r\n AS2To = ", as2To.View(), "\r\n URL: ", MaskedUrl(GetUrl()), "\r\n"});
+    AddDebugInfo({"[ --- CAS2Sender --- ]\r\n AS2From = ", as2From.View(), "\r\n AS2To = ",
+                  as2To.View(), "\r\n URL: ", MaskedUrl(Order().urlText.View()), "\r\n"});
     // Before the log, which may be named after it. A receipt can leave any text, or none.
     if (isIdSpent_ && (messageId.IsEmpty() || !IsSafeHeaderValue(messageId.View()))) {
         NewMessageId();
@@ -115,28 +129,33 @@ void AS2Sender::ChooseLayers() {
                   " Compress: ", TrueOrFalse(layers.compress), "\r\n"});
 }
 
-void AS2Sender::LogTransmission() {
+std::vector<std::string> AS2Sender::DescribeTransmission() {
     const ProtectionLayers& layers = outgoing_->layers;
     const ReceiptExpectation& expected = outgoing_->expected;
-    if (!IsEmptyStr(GetUrl())) {
-        LogStatus({"OUTGOING TRANSMISSION TO ", MaskedUrl(GetUrl()), "\r\n"});
+    const std::string_view url = Order().urlText.View();
+    std::vector<std::string> lines;
+    const auto add = [&](TextPieces text) { lines.push_back(JoinPieces(text)); };
+    if (!url.empty()) {
+        add({"OUTGOING TRANSMISSION TO ", MaskedUrl(url), "\r\n"});
     }
-    LogStatus({"Originator: ", as2From.View(), "\r\n"});
-    LogStatus({"Recipient: ", as2To.View(), "\r\n"});
-    LogStatus({"Signature: ", OnWith(layers.sign, options_.signatureAlgorithm.View()), "\r\n"});
-    LogStatus({"Encryption: ", OnWith(layers.encrypt, GetEncryptionAlgorithm()), "\r\n"});
-    LogStatus({"Compression: ", layers.compress ? "on" : "off", "\r\n"});
-    LogStatus({"Filename: ", edi.fileName.View(), "\r\n"});
-    LogStatus({"MDN Requested: "});
+    add({"Originator: ", as2From.View(), "\r\n"});
+    add({"Recipient: ", as2To.View(), "\r\n"});
+    add({"Signature: ", OnWith(layers.sign, options_.signatureAlgorithm.View()), "\r\n"});
+    add({"Encryption: ", OnWith(layers.encrypt, GetEncryptionAlgorithm()), "\r\n"});
+    add({"Compression: ", layers.compress ? "on" : "off", "\r\n"});
+    add({"Filename: ", edi.fileName.View(), "\r\n"});
+    add({"MDN Requested: "});
     if (!expected.isRequested) {
-        return LogStatus({"None\r\n"});
+        add({"None\r\n"});
+        return lines;
     }
     if (expected.comesLater) {
-        LogStatus({"Asynchronous: ", MaskedUrl(options_.mdnDeliveryOption.View()), "\r\n"});
+        add({"Asynchronous: ", MaskedUrl(options_.mdnDeliveryOption.View()), "\r\n"});
     } else {
-        LogStatus({"Synchronous\r\n"});
+        add({"Synchronous\r\n"});
     }
-    LogStatus({"MDN Signature: ", expected.AsksForSignature() ? "on" : "off"});
+    add({"MDN Signature: ", expected.AsksForSignature() ? "on" : "off"});
+    return lines;
 }
 
 // What the body gives from here on also goes to that file.
@@ -208,12 +227,12 @@ int AS2Sender::Protect(const OutgoingContent& content) {
     return 0;
 }
 
-int AS2Sender::SpoolRequest(std::string_view folder) {
+int AS2Sender::SpoolRequest() {
     Outgoing& message = *outgoing_;
-    RETURN_IF_ERROR(message.spool.Create(folder));
+    RETURN_IF_ERROR(message.spool.Create(message.spoolFolder));
     int own = 0;
     const int code = ForEachBlock(*message.body, [&](std::string_view block) {
-        own = CheckInterrupted();
+        own = CheckOperation();
         return own = own != 0 ? own : message.spool.Append(block);
     });
     RETURN_IF_ERROR(own != 0 ? own : ReportResultOf(*this, *message.body, code));
@@ -228,7 +247,7 @@ int AS2Sender::SpoolRequest(std::string_view folder) {
     if (!message.layers.sign && (!expected.isRequested || expected.mdnOptions.empty())) {
         mic_.algorithm = MicAlgorithm::None;  // nobody has agreed on one
     }
-    return expected.comesLater && !options_.asyncMdnInfoDir.IsEmpty() ? WriteVerificationFile() : 0;
+    return message.infoFolder.empty() ? 0 : WriteVerificationFile();
 }
 
 // Before the post: the receipt may come before the reply does.
@@ -237,15 +256,11 @@ int AS2Sender::WriteVerificationFile() {
     VerificationData data;
     RETURN_IF_ERROR(data.mic.Assign(expected.mic.Format()));
     RETURN_IF_ERROR(data.mdnOptions.Assign(expected.mdnOptions));
-    RETURN_IF_ERROR(data.customData.AssignString(customData_));
+    RETURN_IF_ERROR(data.customData.Assign(outgoing_->customData));
     RETURN_IF_ERROR(NameVerificationFile(*expected.messageId));
-    return data.WriteFile(options_.asyncMdnInfoDir.View(), encodedMessageId_.View(), *this);
+    return data.WriteFile(outgoing_->infoFolder, encodedMessageId_.View(), *this);
 }
 
 int AS2Sender::NameVerificationFile(std::string_view id) {
     return hashLogNames_ ? HashLogName(id, encodedMessageId_) : encodedMessageId_.Assign(id);
-}
-
-int AS2Sender::CheckInterrupted() {
-    return isInterrupted_ || !IsAlive() ? ReportFailure(kInterrupted) : 0;
 }

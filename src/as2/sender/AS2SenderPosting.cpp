@@ -5,6 +5,7 @@
 namespace {
 
 constexpr Failure kNoRequestId{619, "Invalid request id."};
+constexpr char kNoPayload[] = "sent";  // no digest equals it
 
 // The last line of the status log, or none.
 std::string_view DescribeOutcome(const ReceiptExpectation& expected) {
@@ -24,19 +25,13 @@ template <class Work>
 int AS2Sender::RunMessage(Work work) {
     return RunExclusively([&] {
         BeginMessage();
-        const int code = work();
-        EndMessage();
-        return code;
+        return work();
     });
 }
 
-// Not yet while the client is sending from the spool.
-void AS2Sender::EndMessage() {
-    if (sequel_ == nullptr) {
-        Request().postStream = nullptr;
-        Request().otherHeaders.clear();
-        outgoing_.reset();
-    }
+void AS2Sender::OnOperationEnding(int code) {
+    As2Agent::OnOperationEnding(code);
+    outgoing_.reset();
 }
 
 int AS2Sender::Post() {
@@ -44,7 +39,7 @@ int AS2Sender::Post() {
         if (restartDirectory.IsEmpty()) {
             return BuildAndPost(CemKind::None);
         }
-        etag.Clear();
+        etag_.Clear();
         return RunRestartable();
     });
 }
@@ -70,49 +65,24 @@ int AS2Sender::SendExchange(CemKind kind, const char* requestId) {
 }
 
 int AS2Sender::InterruptPost() {
-    isInterrupted_ = true;
     return DoAction(HttpAction::Interrupt);
 }
 
 int AS2Sender::BuildAndPost(CemKind exchange) {
     RETURN_IF_ERROR(BuildRequest(exchange, true));
-    const int code = SpoolRequest(options_.encodeToTempDir.View());
+    const int code = SpoolRequest();
     return code != 0 ? LogPostFailure(code) : PostRequest();
 }
 
 // --- One request, and what follows it ---
 
 int AS2Sender::RunRequest(HttpAction action, std::string_view headers, Sequel sequel) {
-    const SecretString url(GetUrl());
-    LimitReplies();
-    Request().otherHeaders = headers;
-    int code = CheckInterrupted();
-    code = code != 0 ? code : SetUrl(url.View());
-    code = code != 0 ? code : DoAction(action);
-    if (code == 0 && IsBusy()) {
-        sequel_ = sequel;
-        return 0;
-    }
-    return (this->*sequel)(code);
-}
-
-void AS2Sender::OnActionEnded(int code) {
-    const Sequel sequel = std::exchange(sequel_, nullptr);
-    if (sequel == nullptr) {
-        return;
-    }
-    const int result = RunBusy([&] {
-        const int outcome = (this->*sequel)(code);
-        EndMessage();
-        return outcome;
-    });
-    if (result != 0 && code == 0) {  // the client tells of its own failures
-        FireError(result, std::string(LastErrorText()).c_str());
-    }
+    Order().request.otherHeaders = headers;
+    return RunAction(action, [this, sequel](int code) { return (this->*sequel)(code); });
 }
 
 int AS2Sender::PostRequest() {
-    Request().postStream = &outgoing_->spool;
+    Order().request.postStream = &outgoing_->spool;
     return RunRequest(HttpAction::Post, outgoing_->headers, &AS2Sender::FinishPost);
 }
 
@@ -129,6 +99,7 @@ int AS2Sender::FinishPost(int code) {
     if (code != 0) {
         return LogPostFailure(code);
     }
+    payloadOfEtag_ = payloadOfEtag_.empty() ? "" : kNoPayload;
     LogStatus({DescribeOutcome(outgoing_->expected)});
     return 0;
 }
@@ -153,14 +124,16 @@ int AS2Sender::LogPostFailure(int code) {
 
 int AS2Sender::PostToFile(const std::string& path) {
     return RunMessage([&] {
+        const bool includesHead = options_.includeHeaders;
         RETURN_IF_ERROR(BuildRequest(CemKind::None, true));
-        RETURN_IF_ERROR(SpoolRequest(options_.encodeToTempDir.View()));
-        Request().otherHeaders = "Content-Length: " + std::to_string(outgoing_->spool.GetLength()) +
-                                 "\r\n" + outgoing_->headers;
+        RETURN_IF_ERROR(SpoolRequest());
+        Order().request.otherHeaders =
+            "Content-Length: " + std::to_string(outgoing_->spool.GetLength()) + "\r\n" +
+            outgoing_->headers;
         SecretString head;
         messageHeaders_.Clear();
-        RETURN_IF_ERROR(options_.includeHeaders ? BuildRequestHead("POST", false, true, head)
-                                                : BuildRequestHeaders(false, messageHeaders_));
+        RETURN_IF_ERROR(includesHead ? BuildRequestHead("POST", false, true, head)
+                                     : BuildRequestHeaders(false, messageHeaders_));
         return WriteRequestFile(path, head.View());
     });
 }
@@ -180,8 +153,7 @@ int AS2Sender::WriteRequestFile(const std::string& path, std::string_view head) 
 }
 
 int AS2Sender::FetchUrl(const std::string& url) {
-    return RunExclusively([&] {
-        LimitReplies();
-        return Get(url);
-    });
+    RETURN_IF_ERROR(RequireIdle());
+    RETURN_IF_ERROR(SetUrl(url));
+    return RunExclusively([&] { return RunAction(HttpAction::Get); });
 }

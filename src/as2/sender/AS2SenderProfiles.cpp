@@ -121,7 +121,7 @@ std::string AS2Sender::ReadValue(PartnerValue value) {
         case PartnerValue::CompressionFormat:
             return std::to_string(compressionFormat);
         case PartnerValue::Url:
-            return GetUrl();
+            return std::string(Choices().urlText.View());
         case PartnerValue::AcceptedServerCert:
             return Tls().acceptedCertificate;
         case PartnerValue::SecondAcceptedServerCert:

@@ -10,31 +10,35 @@ constexpr Failure kBadMdnFile{302, "Can not find headers separator(CRLFCRLF) of 
 
 }  // namespace
 
-ReceiptExpectation AS2Sender::CurrentExpectation() const {
+ReceiptExpectation AS2Sender::CurrentExpectation() {
+    auto signers = std::make_shared<CertificateList>();
+    const int code = CollectReceiptSigners(*signers);
     return {.isRequested = !mdnTo.IsEmpty(),
             .comesLater = !options_.mdnDeliveryOption.IsEmpty(),
             .mdnOptions = std::string(options_.mdnOptions.View()),
             .mic = mic_,
-            .messageId = expectedId_};
+            .messageId = expectedId_,
+            .rules = options_.receiptRules,
+            .acceptsAnySigner = acceptAnySignerCert_,
+            .signers = std::move(signers),
+            .signersFailure = code,
+            .signersText = LastErrorText()};
 }
 
 int AS2Sender::ProcessReceipt(const ReceiptExpectation& expected) {
     LogReceipt();
     receiptSignerCert.ForgetSigner();
-    RETURN_IF_ERROR(receipt.isSigned ? VerifyReceiptSignature() : 0);
-    RETURN_IF_ERROR(ReceiptCheck(receipt, options_, *this).Judge(expected));
+    ReceiptCheck check(receipt, expected, *this);
+    if (receipt.isSigned) {
+        ByteString signer;
+        RETURN_IF_ERROR(check.CheckProtocol());
+        RETURN_IF_ERROR(check.VerifySignature(signer));
+        RETURN_IF_ERROR(
+            ReportResultOf(*this, receiptSignerCert, receiptSignerCert.ShowSigner(signer.View())));
+    }
+    RETURN_IF_ERROR(check.Judge());
     AddDebugInfo({"[AS2Sender] Doing InSitu? false\r\n"});
     return 0;
-}
-
-int AS2Sender::VerifyReceiptSignature() {
-    ReceiptCheck check(receipt, options_, *this);
-    RETURN_IF_ERROR(check.CheckProtocol());
-    CertificateList candidates;
-    RETURN_IF_ERROR(CollectReceiptSigners(candidates));
-    ByteString signer;
-    RETURN_IF_ERROR(check.VerifySignature(candidates, acceptAnySignerCert_, signer));
-    return ReportResultOf(*this, receiptSignerCert, receiptSignerCert.ShowSigner(signer.View()));
 }
 
 int AS2Sender::CollectReceiptSigners(CertificateList& candidates) {

@@ -1,15 +1,55 @@
 // Posts that can go on where they were cut.
 #include <algorithm>
 
+#include "as2/BlockReading.h"
 #include "as2/sender/AS2Sender.h"
 #include "as2/sender/RequestHeaders.h"
 #include "as2/sender/RestartSet.h"
+#include "crypto/symmetric/hash/BlockHash.h"
 #include "mime/headers/HeaderFields.h"
 #include "runtime/io/FileHelpers.h"
 
+int AS2Sender::SetEtag(const char* text) {
+    payloadOfEtag_.clear();
+    return etag_.AssignStr(text);
+}
+
 int AS2Sender::RunRestartable() {
-    RETURN_IF_ERROR(etag.IsEmpty() ? StoreRestartSet() : ResumeRestartSet());
+    RETURN_IF_ERROR(MayResume() ? ResumeRestartSet() : StoreRestartSet());
     return RunRequest(HttpAction::Head, outgoing_->headers, &AS2Sender::PostRest);
+}
+
+bool AS2Sender::MayResume() {
+    return !etag_.IsEmpty() && (payloadOfEtag_.empty() || payloadOfEtag_ == IdentifyPayload());
+}
+
+// The digest of what goes to whom. What cannot be read gives another one, and building it tells
+// why.
+std::string AS2Sender::IdentifyPayload() {
+    Sha256 hash;
+    const auto add = [&](std::string_view bytes) {
+        const std::string size = std::to_string(bytes.size()) + ":";
+        hash.Update(size.data(), std::ssize(size));
+        hash.Update(bytes.data(), std::ssize(bytes));
+        return 0;
+    };
+    const auto addFile = [&](std::string_view name) {
+        FileInputStream file;
+        const bool isRead = name.empty() || (file.Open(name) && ForEachBlock(file, add) == 0);
+        add(isRead ? "" : "unreadable");
+    };
+    for (const ByteString* text : {&as2From, &as2To, &edi.type, &edi.fileName, &edi.data}) {
+        add(text->View());
+    }
+    addFile(edi.inputFile.View());
+    for (const OutgoingAttachment& one : attachments_) {
+        for (const ByteString* text : {&one.contentType, &one.name, &one.file, &one.data}) {
+            add(text->View());
+        }
+        addFile(one.data.IsEmpty() ? one.file.View() : "");
+    }
+    const std::uint8_t* digest = hash.Final();
+    return {digest, digest + Sha256::kDigestLength};
 }
 
 int AS2Sender::StoreRestartSet() {
@@ -21,22 +61,24 @@ int AS2Sender::StoreRestartSet() {
             static_cast<int>(number),
             {"Cannot create restart directory \"", folder, "\": ", DescribeSystemError(number)});
     }
+    payloadOfEtag_ = IdentifyPayload();
     RETURN_IF_ERROR(BuildRequest(CemKind::None, false));
-    RETURN_IF_ERROR(SpoolRequest(folder));
-
     Outgoing& message = *outgoing_;
+    message.spoolFolder = folder;
+    RETURN_IF_ERROR(SpoolRequest());
+
     VerificationData info;
     RETURN_IF_ERROR(info.messageId.Assign(*message.expected.messageId));
     RETURN_IF_ERROR(info.mdnTo.Assign(message.mdnTo));
     RETURN_IF_ERROR(info.mic.Assign(mic_.Format()));
     RETURN_IF_ERROR(info.mdnOptions.Assign(message.expected.mdnOptions));
-    RETURN_IF_ERROR(info.customData.AssignString(customData_));
+    RETURN_IF_ERROR(info.customData.Assign(message.customData));
     // An equal payload has an equal Etag, but another signing time or another content key.
     info.startsAtZero = message.layers.sign || message.layers.encrypt;
-    RETURN_IF_ERROR(MakeEtag(as2To.View(), mic_.digest, etag));
-    const std::string name(etag.View());
+    RETURN_IF_ERROR(MakeEtag(message.as2To, mic_.digest, etag_));
+    const std::string name(etag_.View());
     const RestartSet set(folder, name, *this);
-    RETURN_IF_ERROR(set.Store(GetUrl(), message.headers, info, message.spool));
+    RETURN_IF_ERROR(set.Store(Order().urlText.View(), message.headers, info, message.spool));
     WriteLog(LogCategory::Etag, ".etag", {name});
 
     message.headers.insert(0, "Etag: \"" + name + "\"\r\n");
@@ -45,15 +87,16 @@ int AS2Sender::StoreRestartSet() {
 }
 
 int AS2Sender::ResumeRestartSet() {
-    const std::string name(etag.View());
+    const std::string name(etag_.View());
     RETURN_IF_ERROR(CheckHeader("Etag", name, *this));
     const RestartSet set(restartDirectory.View(), name, *this);
     RETURN_IF_ERROR(RestoreFromSet(set));
     RETURN_IF_ERROR(CreateLog());
-    if (IsEmptyStr(GetUrl())) {
+    if (Order().urlText.IsEmpty()) {
         SecretString url;
         RETURN_IF_ERROR(set.ReadUrl(url));
         RETURN_IF_ERROR(SetForPartner(PartnerValue::Url, url.View()));
+        RETURN_IF_ERROR(OrderUrl(url.View()));
     }
     outgoing_->headers.insert(0, "Etag: \"" + name + "\"\r\n");
     return 0;
@@ -109,7 +152,7 @@ int AS2Sender::PostRest(int code) {
         LogRequestHeaders(message.headers);
         RETURN_IF_ERROR(message.spool.ForEachBlock([&](std::string_view block) {
             log.Write(".req", block);
-            return CheckInterrupted();
+            return CheckOperation();
         }));
     }
     message.spool.onRead = std::move(message.noteFirstByte);

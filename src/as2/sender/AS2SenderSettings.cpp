@@ -45,13 +45,13 @@ const SettingTable& AS2Sender::GetSettingTable() const {
     using Options = SenderOptions;
     constexpr auto kOptions = &Self::options_;
     static constexpr SettingRow kRows[] = {
-        FlagSetting<kOptions, &Options::acceptAnyHashAlgorithm>(
+        FlagSetting<kOptions, &Options::receiptRules, &ReceiptRules::acceptAnyHashAlgorithm>(
             "AcceptAnyHashAlgorithm", "0", "A receipt's micalg need not name its signer's digest"),
-        FlagSetting<kOptions, &Options::acceptBareSignatures>(
+        FlagSetting<kOptions, &Options::receiptRules, &ReceiptRules::acceptBareSignatures>(
             "AcceptBareSignatures", "0",
             "Also takes receipts whose signature has no signed attributes: whatever else the "
             "partner's key signs, as in TLS, can then pass for one"),
-        FlagSetting<kOptions, &Options::allowMdnWarnings>(
+        FlagSetting<kOptions, &Options::receiptRules, &ReceiptRules::allowMdnWarnings>(
             "AllowMDNWarnings", "0", "A receipt that says \"processed\" with a warning passes"),
         FlagSetting<kOptions, &Options::applyBase64>(
             "ApplyB64Encoding", "0", "Sends attachments and the outermost layer as base64"),
@@ -86,7 +86,7 @@ const SettingTable& AS2Sender::GetSettingTable() const {
             "Loads a receipt with its headers from that file, for VerifyReceipt"),
         FieldSetting<&Self::messageHeaders_>("MessageHeaders", kReadOnly,
                                              "The headers that PostToFile has left out"),
-        FlagSetting<kOptions, &Options::normalizeMic>(
+        FlagSetting<kOptions, &Options::receiptRules, &ReceiptRules::normalizeMic>(
             "NormalizeMIC", "0", "A signed receipt is verified with CR LF for its bare LFs"),
         FieldSetting<kOptions, &Options::oaepMaskHash>(
             "OAEPMGF1HashAlgorithm", "", "Digest of OAEP's mask; empty: that of OAEP"),
@@ -99,7 +99,7 @@ const SettingTable& AS2Sender::GetSettingTable() const {
         FieldSetting<kOptions, &Options::receiptSignerCertType>(
             "ReceiptSignerCertType", "0",
             "1: a profile's signer of receipts counts beside ReceiptSignerCert, not in its place"),
-        FieldSetting<kOptions, &Options::requiredSignatureAlgorithms>(
+        FieldSetting<kOptions, &Options::receiptRules, &ReceiptRules::requiredSignatureAlgorithms>(
             "RequiredSignatureAlgorithms", "",
             "Digests, between commas, with which a receipt may be signed; empty for all"),
         FlagSetting<kOptions, &Options::sendContentTransferEncoding>(

@@ -14,7 +14,7 @@ constexpr Failure kNoMic{521,
                          "A Message Integrity Check was requested, but not provided in the MDN."};
 constexpr int kAnotherMessage = 522;
 constexpr Failure kBadMic{523, "Unable to parse Message Integrity Check."};
-constexpr Failure kUnsigned{531, "The receipt was unsigned, and a signed receipt was expected."};
+constexpr Failure kUnsigned{531, "The receipt was unsigned, and a signed receipt was expected_."};
 constexpr int kNotVerified = 532;
 constexpr Failure kUnknownSigner{kNotVerified,
                                  "Signature could be verified using the certificate included in "
@@ -92,19 +92,21 @@ int ReceiptCheck::CheckProtocol() {
         {"The receipt is signed with an unsupported signature format: ", protocol.View()});
 }
 
-int ReceiptCheck::VerifySignature(const CertificateList& candidates, bool acceptsAnySigner,
-                                  ByteString& signer) {
+int ReceiptCheck::VerifySignature(ByteString& signer) {
+    if (expected_.signersFailure != 0) {
+        return owner_.ReportFailure(expected_.signersFailure, expected_.signersText);
+    }
+    const ReceiptRules& rules = expected_.rules;
     ReportSink report;
     SmimeDecodeChain chain;
     chain.SetProtectionChecks(true, false, true);
-    chain.normalizeMic = options_.normalizeMic;
-    chain.acceptAnyHashAlgorithm = options_.acceptAnyHashAlgorithm;
-    chain.requireSignedAttributes = !options_.acceptBareSignatures;
+    chain.normalizeMic = rules.normalizeMic;
+    chain.acceptAnyHashAlgorithm = rules.acceptAnyHashAlgorithm;
+    chain.requireSignedAttributes = !rules.acceptBareSignatures;
     chain.contentSink = &report;
+    RETURN_IF_ERROR(chain.requiredSignatureAlgorithms.Assign(rules.requiredSignatureAlgorithms));
     RETURN_IF_ERROR(
-        chain.requiredSignatureAlgorithms.AssignString(options_.requiredSignatureAlgorithms));
-    RETURN_IF_ERROR(
-        ReportResultOf(owner_, chain.signerCerts, chain.signerCerts.CopyFrom(candidates)));
+        ReportResultOf(owner_, chain.signerCerts, chain.signerCerts.CopyFrom(*expected_.signers)));
     MemoryInputStream body;
     if (!body.SetSource(&receipt_.content) ||
         chain.Process(receipt_.headersText.View(), body) != 0) {
@@ -112,7 +114,7 @@ int ReceiptCheck::VerifySignature(const CertificateList& candidates, bool accept
                                  : owner_.ReportFailure(kNotVerified, chain.LastErrorText());
     }
     const SmimeDecodeResult& result = chain.Result();
-    if (!result.verified || !(result.signerCertWasSupplied || acceptsAnySigner)) {
+    if (!result.verified || !(result.signerCertWasSupplied || expected_.acceptsAnySigner)) {
         return owner_.ReportFailure(kUnknownSigner);
     }
     RETURN_IF_ERROR(signer.AssignString(result.signerCert));
@@ -120,33 +122,33 @@ int ReceiptCheck::VerifySignature(const CertificateList& candidates, bool accept
                           receipt_.TakeReport(report.headers.View(), std::move(report.body)));
 }
 
-int ReceiptCheck::Judge(const ReceiptExpectation& expected) {
-    const bool isDue = expected.isRequested && !expected.comesLater;
-    const bool needsSignature = isDue && expected.AsksForSignature();
+int ReceiptCheck::Judge() {
+    const bool isDue = expected_.isRequested && !expected_.comesLater;
+    const bool needsSignature = isDue && expected_.AsksForSignature();
     if (needsSignature && !receipt_.isSigned) {
         return owner_.ReportFailure(kUnsigned);
     }
     if (receipt_.mdnText.IsEmpty()) {
         return isDue ? owner_.ReportFailure(kNoReceipt) : 0;
     }
-    return expected.isRequested ? ParseMdn(expected, needsSignature && expected.AsksForMic()) : 0;
+    return expected_.isRequested ? ParseMdn(needsSignature && expected_.AsksForMic()) : 0;
 }
 
-int ReceiptCheck::ParseMdn(const ReceiptExpectation& expected, bool checksMic) {
+int ReceiptCheck::ParseMdn(bool checksMic) {
     HeaderField field;
     RETURN_IF_ERROR(receipt_.disposition.Assign(
         FindHeaderField(receipt_.mdnText.View(), "Disposition", field) ? field.value : ""));
     std::string disposition;
     RETURN_IF_ERROR(NormalizeDisposition(receipt_.disposition.View(), disposition));
     RETURN_IF_ERROR(CheckDisposition(disposition));
-    RETURN_IF_ERROR(checksMic ? CheckMic(expected.mic) : 0);
-    if (expected.messageId && !receipt_.originalMessageId.Equals(*expected.messageId)) {
+    RETURN_IF_ERROR(checksMic ? CheckMic(expected_.mic) : 0);
+    if (expected_.messageId && !receipt_.originalMessageId.Equals(*expected_.messageId)) {
         return owner_.ReportFailure(
             kAnotherMessage,
             {"The Message ID returned by the server does not match. Expected: ",
-             *expected.messageId, "; Received: ", receipt_.originalMessageId.View()});
+             *expected_.messageId, "; Received: ", receipt_.originalMessageId.View()});
     }
-    return options_.allowMdnWarnings ? 0 : CheckWarning(disposition);
+    return expected_.rules.allowMdnWarnings ? 0 : CheckWarning(disposition);
 }
 
 int ReceiptCheck::CheckDisposition(const std::string& disposition) {

@@ -1,6 +1,7 @@
 // Whether a receipt is the partner's confirmation of one message.
 #pragma once
 
+#include <memory>
 #include <optional>
 #include <string>
 
@@ -19,30 +20,35 @@ struct ReceiptExpectation {
     std::string mdnOptions;
     ContentMic mic;
     std::optional<std::string> messageId;
+
+    ReceiptRules rules;
+    bool acceptsAnySigner = false;  // where none is known
+    std::shared_ptr<const CertificateList> signers;
+    int signersFailure = 0;  // to load them
+    std::string signersText;
 };
 
 // It raises no event. Failures leave their text with the owner.
 class ReceiptCheck {
 public:
-    ReceiptCheck(ReceiptRecord& receipt, const SenderOptions& options, ObjectBase& owner)
-        : receipt_(receipt), options_(options), owner_(owner) {}
+    ReceiptCheck(ReceiptRecord& receipt, const ReceiptExpectation& expected, ObjectBase& owner)
+        : receipt_(receipt), expected_(expected), owner_(owner) {}
 
     // 502 for a signed receipt of another kind than PKCS#7.
     [[nodiscard]] int CheckProtocol();
-    // Of a signed receipt, whose fields are then those that were signed. With no candidates only
-    // `acceptsAnySigner` lets it pass. `signer` becomes the DER of the certificate.
-    [[nodiscard]] int VerifySignature(const CertificateList& candidates, bool acceptsAnySigner,
-                                      ByteString& signer);
+    // Of a signed receipt, whose fields are then those that were signed. `signer` becomes the DER
+    // of the certificate.
+    [[nodiscard]] int VerifySignature(ByteString& signer);
     // All the rest, for a receipt that is unsigned or has passed VerifySignature.
-    [[nodiscard]] int Judge(const ReceiptExpectation& expected);
+    [[nodiscard]] int Judge();
 
 private:
-    int ParseMdn(const ReceiptExpectation& expected, bool checksMic);
+    int ParseMdn(bool checksMic);
     int CheckDisposition(const std::string& disposition);
     int CheckMic(const ContentMic& sent);
     int CheckWarning(const std::string& disposition);
 
     ReceiptRecord& receipt_;
-    const SenderOptions& options_;
+    const ReceiptExpectation& expected_;
     ObjectBase& owner_;
 };

@@ -49,11 +49,11 @@ const std::string* FindCustomValue(const SenderOptions& options, std::string_vie
 int SetClientHeaders(As2Agent& agent, const SenderOptions& options) {
     for (const auto& [name, field] : kClientHeaders) {
         const std::string* custom = FindCustomValue(options, name);
-        std::string& value = agent.Request().*field;
+        std::string& value = agent.Order().request.*field;
         RETURN_IF_ERROR(CheckHeader(name, custom != nullptr ? *custom : value, agent));
         value = custom != nullptr ? *custom : value;
     }
-    return CheckHeader("User-Agent", agent.GetUserAgent(), agent);
+    return CheckHeader("User-Agent", agent.Order().userAgent, agent);
 }
 
 // An empty value gives no line.

@@ -16,6 +16,15 @@ struct CustomHeader {
     std::string value;
 };
 
+// What a receipt need not have, or must.
+struct ReceiptRules {
+    bool allowMdnWarnings = false;
+    bool normalizeMic = false;
+    bool acceptAnyHashAlgorithm = false;
+    bool acceptBareSignatures = false;
+    std::string requiredSignatureAlgorithms;
+};
+
 struct SenderOptions {
     // --- Headers. ---
     ByteString as2Version{"1.2"};
@@ -36,11 +45,7 @@ struct SenderOptions {
     bool applyBase64 = false;
 
     // --- Receipts. ---
-    bool allowMdnWarnings = false;
-    bool normalizeMic = false;
-    bool acceptAnyHashAlgorithm = false;
-    bool acceptBareSignatures = false;
-    ByteString requiredSignatureAlgorithms;
+    ReceiptRules receiptRules;
     int receiptSignerCertType = 0;
 
     // --- Files. ---

@@ -131,19 +131,20 @@ constexpr std::array kPayloadRows{
     CookieRow<&CookieTable::GetPath>(29, "CookiePath", "As the server has set it"),
     CookieRow<&CookieTable::GetSecure>(30, "CookieSecure", "As the server has set it"),
     CookieRow<&CookieTable::GetValue, &CookieTable::SetValue>(31, "CookieValue", "Its value"),
-    Property<&Sender::GetEdiData, &Sender::SetEdiData>(32, "EDIData",
-                                                       "The payload, while EDIInputFile is empty"),
+    Property<&Sender::GetEdiData, &Sender::SetEdiData>(
+        32, "EDIData", "The payload; it takes the place of EDIInputFile"),
     Property<&Sender::GetEdiType, &Sender::SetEdiType>(
         33, "EDIType", "Content type of the payload; starts as application/edi-x12"),
     Property<&Sender::GetEdiInputFile, &Sender::SetEdiInputFile>(
-        34, "EDIInputFile", "File of the payload, of any size; writing also sets EDIFileName"),
+        34, "EDIInputFile",
+        "File of the payload, of any size; it takes the place of EDIData, and sets EDIFileName"),
     Property<&Sender::GetEdiFileName, &Sender::SetEdiFileName>(
         35, "EDIFileName", "The file name that the partner sees; starts as rfc1767.edi"),
     PartnerText<&Sender::GetEncryptionAlgorithm, PartnerValue::EncryptionAlgorithm>(
         36, "EncryptionAlgorithm",
         "3DES at first; AESCBC128, AESCBC192, AESCBC256 and others; empty for no encryption"),
-    Property<&Sender::etag, &Sender::etag>(37, "Etag",
-                                           "Names the restart set that PostRestartable resumes"),
+    Property<&Sender::GetEtag, &Sender::SetEtag>(
+        37, "Etag", "Names the restart set that PostRestartable resumes"),
     socket_rows::FirewallAutoDetect(38),
     socket_rows::FirewallType(39),
     socket_rows::FirewallHost(40),

@@ -20,7 +20,7 @@ int HttpClient::CreateExchange() {
         return 0;
     }
     if (http2_ == nullptr) {
-        http2_ = std::make_shared<Http2Connection>(http2WindowSize_);
+        http2_ = std::make_shared<Http2Connection>(order_.http2WindowSize);
     }
     exchange_ = std::make_unique<Http2Exchange>(*this, http2_);
     return 0;
@@ -33,9 +33,9 @@ int HttpClient::NegotiateHttp2() {
         LogJoinedVerbose("Received ALPN: ", chosen);
     }
     if (!HasToken(chosen, "h2")) {
-        if (!options_.allowFallback || !url_.IsHttps()) {
+        if (!order_.options.allowFallback || !order_.url.IsHttps()) {
             CloseConnection();
-            return ReportFailure(options_.allowFallback ? kPlainHttp2 : kFallbackForbidden);
+            return ReportFailure(order_.options.allowFallback ? kPlainHttp2 : kFallbackForbidden);
         }
         FireSSLStatus("Server does not support ALPN protocol h2. Falling back to HTTP/1.1");
         negotiatedVersion_ = "1.1";

@@ -34,7 +34,7 @@ PlatformHttpWorker::~PlatformHttpWorker() {
 }
 
 int PlatformHttpWorker::RunRequest() {
-    const HttpUrl& url = client_.url_;
+    const HttpUrl& url = client_.order_.url;
     if (!url.IsHttp() && !url.IsHttps()) {
         return client_.Fail(kInvalidScheme);
     }
@@ -59,25 +59,25 @@ int PlatformHttpWorker::RunRequest() {
 }
 
 int PlatformHttpWorker::CopySettings() {
-    const HttpRequest& request = client_.request_;
+    const HttpRequest& request = client_.order_.request;
     job_.action = client_.action_->kind;
-    job_.url = client_.url_;
-    job_.version = client_.httpVersion_;
-    job_.userAgent = client_.userAgent_;
+    job_.url = client_.order_.url;
+    job_.version = client_.order_.version;
+    job_.userAgent = client_.order_.userAgent;
     for (const auto text : {&HttpRequest::accept, &HttpRequest::referer, &HttpRequest::from,
                             &HttpRequest::ifModifiedSince, &HttpRequest::pragma,
                             &HttpRequest::contentType, &HttpRequest::otherHeaders}) {
         job_.request.*text = request.*text;
     }
     job_.bodyLength = client_.body_.Length();
-    job_.followRedirects = client_.options_.followRedirects;
+    job_.followRedirects = client_.order_.options.followRedirects;
     job_.tls = client_.Tls();
     if (client_.HasCertificate() &&
         (job_.certificate = client_.Certificates().Clone()) == nullptr) {
         return client_.Fail(kOutOfMemory);
     }
     const std::string_view lines = request.otherHeaders;
-    job_.usesCookies = client_.options_.useWinInetCookies && !lines.starts_with("Cookie:") &&
+    job_.usesCookies = client_.order_.options.useWinInetCookies && !lines.starts_with("Cookie:") &&
                        lines.find("\nCookie:") == lines.npos;
     if (job_.usesCookies && job_.url.HasServerOf(client_.platformCookiesUrl_)) {
         job_.cookies = client_.platformCookies_;
@@ -90,11 +90,11 @@ int PlatformHttpWorker::CopySettings() {
 int PlatformHttpWorker::CopyProxySettings() {
     WorkerAccount& account = job_.proxyAccount;
     RETURN_IF_ERROR(CopyAccount(client_.proxy_, account));
-    const std::string_view server = client_.proxyServer_;
-    job_.usesSystemProxy = client_.usesSystemProxy_ || server.starts_with('*');
+    const std::string_view server = client_.order_.proxyServer;
+    job_.usesSystemProxy = client_.order_.usesSystemProxy || server.starts_with('*');
     if (!server.starts_with('*')) {
         job_.proxyServer = server;
-        job_.proxyPort = client_.proxyPort_;
+        job_.proxyPort = client_.order_.proxyPort;
         return 0;
     }
     std::string_view password = server.substr(1, kLongestProxyAccount);
@@ -203,7 +203,7 @@ int PlatformHttpWorker::OnBody(std::string_view bytes) {
     while (!bytes.empty()) {
         const std::string_view piece = bytes.substr(0, kReportSize);
         bytes.remove_prefix(piece.size());
-        if (const int code = response.KeepData(piece, client_.options_.maxTransferredData);
+        if (const int code = response.KeepData(piece, client_.order_.options.maxTransferredData);
             code != 0) {
             client_.FireError(code, kHttpCannotKeepData);
             // With an output that has it all, the copy in memory is a courtesy.
@@ -217,9 +217,9 @@ int PlatformHttpWorker::OnBody(std::string_view bytes) {
 }
 
 int PlatformHttpWorker::Write(std::string_view bytes) {
-    HttpRequest& request = client_.request_;
+    HttpRequest& request = client_.order_.request;
     if (!output_.IsOpen() && request.outputStream != nullptr) {
-        output_.OpenStream(request.outputStream, client_.ClosesStreamAfterTransfer());
+        client_.OpenOutputStream(output_);
     } else if (!output_.IsOpen() && request.localFile.Length() > 0 &&
                output_.OpenFile(request.localFile, false, 0) != 0) {
         return client_.Fail(kHttpCannotOpenLocalFile);

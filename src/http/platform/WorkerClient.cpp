@@ -95,8 +95,8 @@ void WorkerClient::RunRequest() {
     if (code == 0) {
         CloseConnection();
     }
-    job_.url = Url();
-    job_.cookies = Cookies();
+    job_.url = Order().url;
+    job_.cookies = Order().cookies;
 }
 
 int WorkerClient::TakeSettings() {

@@ -14,12 +14,8 @@ public:
         target_.file = &file_;
         return 0;
     }
-    // A stream that will be closed is taken from its holder.
-    void OpenStream(HostStream*& stream, bool closeAtEnd) {
+    void OpenStream(HostStream* stream, bool closeAtEnd) {
         target_ = {.hostStream = stream, .owned = closeAtEnd};
-        if (closeAtEnd) {
-            stream = nullptr;
-        }
     }
     bool IsOpen() const { return target_.file != nullptr || target_.hostStream != nullptr; }
 

@@ -5,8 +5,8 @@
 TokenAuthenticator::TokenAuthenticator(TcpSocket& socket, const char* scheme, std::string target)
     : scheme_(scheme),
       target_(std::move(target)),
-      user_(socket.Firewall().User().View()),
-      password_(socket.Firewall().Password().View()) {
+      user_(socket.ConnectionProxy().User().View()),
+      password_(socket.ConnectionProxy().Password().View()) {
     provider_.CopySettings(socket.GetAuthProvider());
 }
 
@@ -26,7 +26,8 @@ int TokenAuthenticator::Respond(std::string_view challenge, Answer& answer) {
 }
 
 DigestAuthenticator::DigestAuthenticator(TcpSocket& socket, const std::string& authority)
-    : user_(socket.Firewall().User().View()), password_(socket.Firewall().Password().View()) {
+    : user_(socket.ConnectionProxy().User().View()),
+      password_(socket.ConnectionProxy().Password().View()) {
     digest_.SetRequest("CONNECT", authority);
 }
 

@@ -31,7 +31,7 @@ private:
 
 std::unique_ptr<ProxyAuthenticator> CreateProxyAuthenticator(TcpSocket& socket,
                                                              const std::string& authority) {
-    const FirewallSettings& proxy = socket.Firewall();
+    const FirewallSettings& proxy = socket.ConnectionProxy();
     // NTLM needs it too: the system's client refuses a challenge that names another service.
     const std::string service = "HTTP/" + proxy.HostAsSet();
     switch (proxy.GetFirewallType()) {

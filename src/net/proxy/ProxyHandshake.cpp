@@ -85,14 +85,14 @@ void ProxyStep::Fail(std::string_view text, std::string_view textOfEvent) {
 bool IsProxyBypassed(TcpSocket& socket) {
     const std::string_view host = socket.RemoteHostName();
     const int port = socket.GetRemotePort();
-    return (socket.Firewall().GetAutoDetect() && IsSystemProxyBypassed(host, port)) ||
+    return (socket.ConnectionProxy().GetAutoDetect() && IsSystemProxyBypassed(host, port)) ||
            IsProxyException(socket.ProxyExceptionsList(), host, port);
 }
 
 int CreateProxyHandshake(TcpSocket& socket, std::unique_ptr<ProxyHandshake>& handshake) {
-    if (!FitsRequest(socket.RemoteHostName(), socket.Firewall())) {
+    if (!FitsRequest(socket.RemoteHostName(), socket.ConnectionProxy())) {
         return socket.ReportFailure(kUnfitHost);
     }
-    handshake = MakeHandshake(socket, socket.Firewall());
+    handshake = MakeHandshake(socket, socket.ConnectionProxy());
     return handshake == nullptr ? socket.ReportFailure(kUnknownType) : 0;
 }

@@ -47,8 +47,8 @@ public:
     virtual void Receive(std::string_view bytes, ProxyStep& step) = 0;
 };
 
-// Both read the socket's Firewall(), RemoteHostAsSet() and GetRemotePort(), before it connects.
-// Whether the target is to be reached without the proxy.
+// Both read the socket's ConnectionProxy(), RemoteHostAsSet() and GetRemotePort(), before it
+// connects. Whether the target is to be reached without the proxy.
 bool IsProxyBypassed(TcpSocket& socket);
 // The handshake of the proxy's type. A failure, which is reported to the socket, ends the connect.
 [[nodiscard]] int CreateProxyHandshake(TcpSocket& socket,

@@ -47,6 +47,7 @@ void TcpSocket::Init() {
     remotePort_ = localPort_ = recordLength_ = 0;
     bindIPv6Address_ = true;
     firewall_.reset();
+    SetConnectionProxy(nullptr);
     proxyExceptions_.clear();
     SetSslActive(false);
     gracefulTlsShutdown_.reset();
@@ -61,6 +62,7 @@ int TcpSocket::SetRemoteHost(const char* text) {
     }
     RETURN_IF_ERROR(StoreRemoteHost(ViewOf(text)));
     remoteAddress_.reset();
+    bypassesProxy_ = false;
     return UsesProxy() ? 0 : ResolveHost(remoteHost_, remoteAddress_.emplace());
 }
 
@@ -137,7 +139,9 @@ FirewallSettings& TcpSocket::Firewall() {
 }
 
 bool TcpSocket::UsesProxy() const {
-    return firewall_ != nullptr && firewall_->GetFirewallType() != FirewallType::None;
+    const FirewallSettings* proxy =
+        connectionProxy_ != nullptr ? connectionProxy_.get() : firewall_.get();
+    return proxy != nullptr && proxy->GetFirewallType() != FirewallType::None && !bypassesProxy_;
 }
 
 const char* TcpSocket::GetFirewallHost() {
@@ -245,15 +249,14 @@ int TcpSocket::StartConnect() {
 }
 
 int TcpSocket::ChooseTarget(std::unique_ptr<ProxyHandshake>& handshake) {
-    if (UsesProxy() && IsProxyBypassed(*this)) {
-        Firewall().Bypass();
-    }
+    bypassesProxy_ = false;
+    bypassesProxy_ = UsesProxy() && IsProxyBypassed(*this);
     const bool viaProxy = UsesProxy();
     if (!viaProxy && (!remoteAddress_ || remoteAddress_->family != GetFamily())) {
         RETURN_IF_ERROR(ResolveHost(RemoteHostName(), remoteAddress_.emplace()));
     }
-    peer_ = viaProxy ? Firewall().HostAddress() : *remoteAddress_;
-    const int port = viaProxy ? Firewall().port : remotePort_;
+    peer_ = viaProxy ? ConnectionProxy().HostAddress() : *remoteAddress_;
+    const int port = viaProxy ? ConnectionProxy().port : remotePort_;
     if (peer_.IsUnspecified()) {
         return ReportFailure(viaProxy ? kNoFirewallHost : kNoRemoteHost);
     }

@@ -58,7 +58,11 @@ public:
 
     // --- The proxy. ---
     FirewallSettings& Firewall();
+    // Whether the connection, or else the next one, goes through a proxy: through that one.
     bool UsesProxy() const;
+    FirewallSettings& ConnectionProxy() {
+        return connectionProxy_ != nullptr ? *connectionProxy_ : Firewall();
+    }
     std::string& ProxyExceptionsList() { return proxyExceptions_; }
     // As the components' properties take and give them.
     bool GetFirewallAutoDetect() { return Firewall().GetAutoDetect(); }
@@ -249,6 +253,11 @@ protected:
     }
     // False where the protocol has confirmed before the close that everything has arrived.
     virtual bool NeedsFarewell() const { return true; }
+    // In place of Firewall() from the next connection on; null for that again.
+    void SetConnectionProxy(std::unique_ptr<FirewallSettings> proxy) {
+        connectionProxy_ = std::move(proxy);
+        bypassesProxy_ = false;
+    }
     // Asked by DoClose(0). With true the derived class has a last word to say, and closes after it.
     virtual bool PostponesClose() { return false; }
     // Off, until the connection closes: the protocol itself calls NoteTransfer, for what belongs to
@@ -357,7 +366,9 @@ private:
     KeptText firewallHostText_;
 
     std::unique_ptr<FirewallSettings> firewall_;
+    std::unique_ptr<FirewallSettings> connectionProxy_;
     std::string proxyExceptions_;
+    bool bypassesProxy_ = false;             // the latest connection, as an exception
     std::unique_ptr<ProxyHandshake> proxy_;  // from the connect until the tunnel is up
 
     bool sslWanted_ = false;  // for the next connection

@@ -91,8 +91,7 @@ const SettingTable& TcpSocket::GetSettingTable() const {
             "Send buffer of the socket; until it is set, the system tunes it"),
         FieldSetting<&T::proxyExceptions_>(
             "ProxyExceptionsList", "",
-            "Hosts, patterns with * and ports that bypass the proxy, separated by semicolons; a "
-            "bypass clears FirewallType for good"),
+            "Hosts, patterns with * and ports that bypass the proxy, separated by semicolons"),
         FieldSetting<&T::OwnOptions, &TcpOptions::shareLocalPort>(
             "ShareLocalPort", "False",
             "Other sockets that share it may bind to the same local port"),

@@ -85,6 +85,9 @@ TEST_F(ProfileManagerTest, ListsAndDeletesOnlyPartners) {
     EXPECT_EQ(Result(ID(DO_DELETE_PROFILE), ""), "606 Partner name not specified.");
     fs::create_directory_symlink(folder_.At("data/stray"), folder_.At("data/c%2F..%2Fd/link"));
     const std::string kept = folder_.Put("data/stray/kept", "");
+    manager_.Set(ID(URL), "of the next one");
+    EXPECT_EQ(Result(ID(DO_DELETE_PROFILE), "stray"), "0");
+    EXPECT_EQ(manager_.Text(ID(URL)), "of the next one");
     for (const char* name : {"c/../d", "stray", "Self"}) {
         EXPECT_EQ(Result(ID(DO_DELETE_PROFILE), name), "0");
     }

@@ -100,6 +100,7 @@ TEST_F(RestartTest, ADamagedSetIsNotSent) {
         const int posts = partner_.PostCount();
         const std::string name = "sets/" + sender.Text(SENDER(ETAG)) + extension;
         const std::string refusal = "302 Can not open file: " + folder_.At(name);
+        sender.Set(SENDER(ETAG), sender.Text(SENDER(ETAG)));  // else the post has ended it
         if (extension == ".info") {
             folder_.Put(name, folder_.Content(name).substr(0, 150));
             EXPECT_EQ(sender.Do(SENDER(DO_POST_RESTARTABLE)), refusal);

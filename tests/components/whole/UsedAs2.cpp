@@ -32,7 +32,9 @@ UsedComponent UsedAs2Sender() {
                   {"AS2To=B", "Config(ProxyExceptionsList=127.0.0.1)", "EDIData=for B", "Post()"}},
                  {"data, through a proxy",
                   {"AS2To=C", "ProxyServer=127.0.0.1", "ProxyPort={port}", "EDIData=for C",
-                   "PostRestartable()"}}},
+                   "PostRestartable()"},
+                  false,
+                  true}},
         .files = {{"a.edi", "for A"}},
         .start = StartHttpOtherSide,
         .interruptedAt = "StartTransfer",
@@ -41,9 +43,6 @@ UsedComponent UsedAs2Sender() {
                             "UserAgent", "setting SendContentTransferEncoding",
                             "setting UserAgent"},
         .lastAnswers = {"setting SingleLineMode"},
-        .failsToday = {": Firewall", ": setting Firewall", ": other side", ": OriginalContentMIC",
-                       "> data, through a proxy: ", ": Etag", ": file ", ": EDI",
-                       "Reset > : setting", "Reset > : Cookie"},
     };
 }
 
@@ -62,17 +61,19 @@ UsedComponent UsedAs2Receiver() {
         .lastAnswers = {"setting NegotiatedHTTPVersion", "setting RemoteHostName",
                         "setting SingleLineMode", "setting StatusLine",
                         "setting TransferredHeaders"},
-        .failsToday = {": setting OtherHeaders"},
     };
 }
 
 UsedComponent UsedAs2ProfileMgr() {
     return {
         .name = "AS2ProfileMgr",
-        .basics = {"DataDir={folder}/profiles"},
+        .basics = {"DataDir={folder}/profiles", "Organization=", "Url="},
         .jobs = {{"save A", {"Organization=A", "Url=http://a.invalid", "SaveProfile(A)"}},
                  {"save and read B",
                   {"Organization=B", "Url=http://b.invalid", "SaveProfile(B)", "LoadProfile(B)"}},
                  {"read what is not there", {"LoadProfile(C)"}, true}},
-        .failsToday = {"CertStore", "read what is not there > "}};
+        .otherAfterReset = {"EncryptionCertStore", "EncryptionCertStoreType", "SigningCertStore",
+                            "SigningCertStoreType", "SSLCertStore", "SSLCertStoreType"},
+        .lastAnswers = {"DirDeleted", "DirIncoming", "DirLogs", "DirOutgoing", "DirPending",
+                        "DirPendingInfo", "DirSent"}};
 }

@@ -318,6 +318,9 @@ void UsedInstances::CompareAll() {
 
 void UsedInstances::CompareAfter(const Past& past) {
     for (const UsedJob& next : component_.jobs) {
+        if (next.resumes && &next == &past.job && past.ending != Ending::Success && !past.isReset) {
+            continue;
+        }
         Instance used(*this);
         const Facts first = RunJob(used, past.job, past.ending);
         EXPECT_EQ(first.at("result") == "0", !past.job.fails && past.ending == Ending::Success)

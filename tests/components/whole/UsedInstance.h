@@ -38,7 +38,8 @@ public:
 struct UsedJob {
     std::string name;
     std::vector<std::string> steps;
-    bool fails = false;  // on a new instance too
+    bool fails = false;    // on a new instance too
+    bool resumes = false;  // after a failure, what it has begun
 };
 
 struct UsedComponent {

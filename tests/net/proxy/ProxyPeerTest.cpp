@@ -29,6 +29,9 @@ public:
             0);
         EXPECT_EQ(SetRemoteHost(host) | SetRemotePort(port), 0);
         SetTimeout(peers::kPatienceSeconds, true);
+        return TalkAgain();
+    }
+    std::string TalkAgain() {
         StartTimeoutClock();
         result_.reset();
         received_.clear();
@@ -110,7 +113,10 @@ TEST_F(ProxyPeerTest, PassesASocksProxy) {
               "118 unknown firewall authentication method");
     client_.ProxyExceptionsList() = "127.*";
     EXPECT_EQ(Talk(3, "secret2"), "hello ping\n");
-    EXPECT_EQ(client_.GetFirewallType(), 0);
+    // The exception is that of one connection.
+    client_.ProxyExceptionsList() = "";
+    EXPECT_EQ(client_.GetFirewallType(), 3);
+    EXPECT_TRUE(client_.TalkAgain().starts_with("118 firewall authentication failed: "));
 }
 
 TEST_F(ProxyPeerTest, PassesAnHttpProxy) {
