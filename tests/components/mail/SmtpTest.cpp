@@ -174,7 +174,7 @@ TEST(SmtpTest, SpeaksEachCommand) {
     };
     ASSERT_EQ(smtp.Try(SMTP_(DO_EXPAND), "list@x"), "0");
     EXPECT_EQ(members, (Lines{"a@x", "b@x"}));
-    smtp.Set(SMTP_(RETURN_PATH), "bounce@x");
+    smtp.Set(SMTP_(RETURN_PATH), "<bounce@x>");
     smtp.Set(SMTP_(MESSAGE_RECIPIENT_OPTIONS), "NOTIFY=NEVER", 0);
     smtp.Set(SMTP_(OTHER_HEADERS), "\r\n.Odd: 1");
     ASSERT_EQ(smtp.Try(SMTP_(DO_SEND_TO_TERMINAL_AND_MAILBOX)), "0");
@@ -193,7 +193,10 @@ TEST(SmtpTest, SpeaksEachCommand) {
     smtp.on[SMTP_(ON_START_TRANSFER)] = [&](void**) { smtp.Set(SMTP_(MESSAGE_TEXT), "next"); };
     ASSERT_EQ(smtp.Try(SMTP_(DO_SEND_TO_TERMINAL)), "0");
     EXPECT_EQ(progress, (Lines{"8192/81", "10000/100"}));
-    EXPECT_TRUE(Contains(server.Heard(), "SEND FROM:"));
+    smtp.Set(SMTP_(RETURN_PATH), "<>");
+    ASSERT_EQ(smtp.Try(SMTP_(DO_SEND_TO_TERMINAL)), "0");
+    EXPECT_TRUE(Contains(server.Heard(), "SEND FROM:<bounce@x>\r\n"));
+    EXPECT_TRUE(Contains(server.Heard(), "SEND FROM:<>\r\n"));
 }
 
 TEST(SmtpTest, RefusesABadMessageBeforeTheServerHearsOfIt) {
