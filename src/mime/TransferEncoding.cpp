@@ -38,6 +38,13 @@ TransferEncoding TransferEncodingCode(std::string_view text) {
 
 bool LineLengthCheck::Pass(std::string_view bytes) {
     while (!bytes.empty()) {
+        // Most lines are short: all that end within reach are passed in one step.
+        const std::size_t within = length_ == 0 ? bytes.rfind('\n', kLongestLine) : bytes.npos;
+        if (within != bytes.npos) {
+            bytes.remove_prefix(within + 1);
+            endsWithCr_ = false;
+            continue;
+        }
         const std::string_view line = bytes.substr(0, bytes.find('\n'));
         length_ += line.size();
         endsWithCr_ = line.empty() ? endsWithCr_ : line.ends_with('\r');
