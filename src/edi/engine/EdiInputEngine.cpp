@@ -126,9 +126,10 @@ int EdiInputEngine::ReportMissingControlNumber(const EdiSegment& segment, std::s
 
 int EdiInputEngine::CheckTrailerControlNumber(const EdiSegment& trailer, const char* missing,
                                               ByteString& controlNumber) {
-    return Standard().GetTrailerControlNumber(trailer, controlNumber) == 0
-               ? 0
-               : ReportMissingControlNumber(trailer, missing);
+    const bool isPresent = Standard().GetTrailerControlNumber(trailer, controlNumber) == 0;
+    // The definition will say the same.
+    const bool isTold = !parser_.repeatsFindings && trailer.Definition() != nullptr;
+    return isPresent || isTold ? 0 : ReportMissingControlNumber(trailer, missing);
 }
 
 int EdiInputEngine::StartInterchange(EdiSegment& header) {

@@ -674,6 +674,14 @@ TEST(TranslatorTest, TellsEachFindingOnceWithItsSegment) {
     EXPECT_EQ(translator.findings, expected);
     EXPECT_NE(translator.Output().find("~N2*Seller~"), std::string::npos) << translator.Output();
 
+    // A control number that is missing is no wrong one as well.
+    for (const auto& [trailer, shorter] :
+         {std::pair("SE*3*0001~", "SE*3~"), {"GE*1*1~", "GE*1~"}, {"*1*000000001~", "*1~"}}) {
+        Translator shortened;
+        EXPECT_EQ(shortened.Run(Replaced(kX12Note, trailer, shorter)), 0);
+        EXPECT_EQ(std::ranges::count(shortened.findings, '@'), 1) << shortened.findings;
+    }
+
     // The rules are checked too, and a new document does not forget that.
     translator.Configure("CrossFieldValidationEnabled=True");
     for (int i = 0; i < 2; ++i) {

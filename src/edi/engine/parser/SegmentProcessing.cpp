@@ -227,7 +227,7 @@ int EdiParser::CheckTrailer(const EdiSegment& trailer, const TrailerFindings& co
     if (code != 0 && code != kNoElement) {
         return code;
     }
-    if (found.Equals(expectedControlNumber)) {
+    if (found.Equals(expectedControlNumber) || (code == kNoElement && !repeatsFindings)) {
         return 0;
     }
     const EdiElement element = trailer.GetElement(1);
