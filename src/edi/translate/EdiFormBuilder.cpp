@@ -239,6 +239,12 @@ int EdiFormBuilder::KeepTrailer() {
         return FailUnknown();  // one before it would be lost
     }
     RETURN_IF_ERROR(PlaceElements(segment_, standard_.GetEnvelopeDefinition(tag_)));
+    // It is counted anew, so nothing else would come through.
+    const EdiStandard& inner = *standard_.GetInnerStandard();
+    const int rebuilt = inner.TrailerCarriesControlNumber() ? 2 : 1;
+    if (!inner.SegmentHasElements(segment_) && segment_.TrimmedElementCount() > rebuilt) {
+        return FailUnknown();
+    }
     std::swap(segment_, trailer_);
     return 0;
 }

@@ -255,6 +255,10 @@ TEST(TranslatorTest, NoValueIsLostOrBecomesStructure) {
         {kX12, kJson, kX12Note, R"("MSG")", R"("S E")", 1099, "names a level"},
         {kHl7, kJson, kHl7Note, R"("MSG")", R"("MSHX")", 1099, "names a level"},
         {kX12, kJson, kX12Note, R"("MSG")", R"("ST","a":"850")", 1015, "open transaction"},
+        {kX12, kJson, kX12Note, R"("MSG")", R"("M G")", 1099, "contains a blank"},
+        // trailers are counted anew, and hold nothing else
+        {kX12, kXml, Replaced(kX12Note, "SE*3*0001", "SE*3*0001*more"), "", "", 1014,
+         "TX-NoSchema"},
         // a character that the code page lacks
         {kX12, kJson, kX12Note, "hello", "?\\u0416", 1099, "does not have", "CodePage=1252"},
         {kX12, kXml, kX12Note, "hello", "&#x416;", 1099, "does not have", "CodePage=1252"},

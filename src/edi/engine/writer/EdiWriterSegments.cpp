@@ -1,4 +1,5 @@
 // The pending segment of the writer: how it is built, checked and written.
+#include <algorithm>
 #include <string>
 
 #include "edi/engine/standards/Hl7Standard.h"
@@ -121,9 +122,13 @@ int EdiWriter::CheckTag(std::string_view tag) {
     const std::string read = TagAsRead(tag);
     const bool beginsHeader = standard.Id() == StandardId::Hl7 &&
                               standard.Classify(read.substr(0, 3)) <= Envelope::TransactionHeader;
-    return beginsHeader || standard.Classify(read) != Envelope::None
-               ? ReportFailure(1099, {"Segment tag ", tag, " names a level of the output."})
-               : 0;
+    if (beginsHeader || standard.Classify(read) != Envelope::None) {
+        return ReportFailure(1099, {"Segment tag ", tag, " names a level of the output."});
+    }
+    // Other readers than those of HL7 pass over blanks in a tag. One alone stands for no tag.
+    const bool losesBlanks =
+        standard.Id() != StandardId::Hl7 && tag != " " && std::ranges::any_of(tag, IsBlankChar);
+    return losesBlanks ? ReportFailure(1099, {"Segment tag ", tag, " contains a blank."}) : 0;
 }
 
 int EdiWriter::StartSegment(const SegmentStart& start) {
