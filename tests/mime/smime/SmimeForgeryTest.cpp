@@ -357,7 +357,7 @@ TEST(SmimeForgeryTest, NoResultTellsWhetherAnRsaBlockWasWellPadded) {
     }
 }
 
-// With more base64 behind the signature.
+// With more text behind the signature.
 std::string Signed(const std::string& filler) {
     const std::string text = OpenSsl("base64", Sign(kOrderEntity));
     return Entity::Multipart("sha-256", kOrderEntity, text + filler + "\n").Whole();
@@ -371,6 +371,11 @@ TEST(SmimeForgeryTest, WhatSurroundsASignatureInsideAnEncryptionIsText) {
         const std::size_t at = whole.rfind(behind) + behind.size();
         return std::string(whole).insert(at, inserted);
     };
+    // The last byte of the certificate, which stands before the signers.
+    std::string changedCertificate =
+        Entity::Multipart("sha-256", kOrderEntity, Sign(kOrderEntity)).Whole();
+    const std::string certificate = OpenSsl("x509 -in alice.pem -outform DER");
+    changedCertificate[changedCertificate.find(certificate) + certificate.size() - 1] ^= 1;
     const struct {
         std::string message;
         std::string verdict = kNotDecrypted;
@@ -384,8 +389,12 @@ TEST(SmimeForgeryTest, WhatSurroundsASignatureInsideAnEncryptionIsText) {
         {sound.headers + "a preamble\r\n" + sound.body, "0"},
         {sound.headers + "a pre\xC4mble\r\n" + sound.body},
         {with("Content-Type: application/pkcs7-signature", "; a=\xE4")},
-        {Signed(std::string(6000, 'A')), "0"},
-        {Signed(std::string(6000, 'A') + "\xE4")},
+        {Entity::Multipart("sha-256", kOrderEntity, Sign(kOrderEntity)).Whole(), "0"},
+        {Entity::Multipart("sha-256", kOrderEntity, Sign(kOrderEntity) + " \r\n").Whole(), "0"},
+        {Entity::Multipart("sha-256", kOrderEntity, Sign(kOrderEntity) + "\1").Whole()},
+        {changedCertificate},
+        {Signed(std::string(6000, '\n')), "0"},
+        {Signed(std::string(6000, '\n') + "\xE4")},
     };
     for (const auto& [message, verdict] : cases) {
         SCOPED_TRACE(testing::PrintToString(message));

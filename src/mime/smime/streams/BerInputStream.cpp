@@ -105,11 +105,17 @@ int BerInputStream::CloseElement() {
     return 0;
 }
 
-int BerInputStream::ExpectEnd() {
+int BerInputStream::ExpectEnd(bool ofEverything) {
     while (!open_.empty()) {
         RETURN_IF_ERROR(CloseElement());
     }
-    return Drain();
+    std::string_view rest;
+    do {
+        RETURN_IF_ERROR(Take(rest));
+        const bool isForeign = rest.find_first_not_of(" \t\r\n") != std::string_view::npos;
+        RETURN_IF_ERROR(isForeign && ofEverything ? kDerMalformed : 0);
+    } while (!rest.empty());
+    return 0;
 }
 
 int BerInputStream::RefuseSize() {

@@ -31,8 +31,8 @@ public:
     [[nodiscard]] int PeekTag(int& tag);
     [[nodiscard]] int OpenConstructed(std::uint8_t tag = DerTag::kSequence);
     [[nodiscard]] int CloseElement();
-    // Closes all that is open, and drops whatever follows.
-    [[nodiscard]] int ExpectEnd();
+    // Closes all that is open, and drops whatever follows; or 446 if that is more than white space.
+    [[nodiscard]] int ExpectEnd(bool ofEverything = false);
 
     // Replaces `der` by the next element, with definite lengths.
     [[nodiscard]] int CopyElement(ByteString& der);

@@ -158,7 +158,8 @@ int SmimeVerifyStream::ReadTrailingFields() {
                                               : signers.emplace_back().Parse(der);
     }));
     state_ = State::Check;
-    return reader_.ExpectEnd();
+    // Where no other part follows, it is the padding, on which nothing may depend.
+    return reader_.ExpectEnd(parts_ && options_.checksSurroundings);
 }
 
 int SmimeVerifyStream::ReportReaderFailure(int code) {
@@ -177,5 +178,18 @@ int SmimeVerifyStream::Check() {
         return 0;
     }
     RETURN_IF_ERROR(digests_.FinishDigests());
-    return Relay(verifier, verifier.CmsVerifySignedData(digests_, verified_));
+    RETURN_IF_ERROR(Relay(verifier, verifier.CmsVerifySignedData(digests_, verified_)));
+    if (options_.checksSurroundings && HasForeignCertificate()) {
+        verified_.reset();
+        return ReportFailure(kBadSignature);
+    }
+    return 0;
+}
+
+// A chain cannot be held against anything, but a single certificate is the signer's.
+bool SmimeVerifyStream::HasForeignCertificate() const {
+    const auto& certificates = signedData_.certificates;
+    return certificates.size() == 1 &&
+           (certificates.front().certificate == nullptr ||
+            !certificates.front().certificate->encoded.Equals(verified_->certificate->encoded));
 }

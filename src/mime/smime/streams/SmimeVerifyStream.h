@@ -18,7 +18,8 @@ public:
         bool acceptAnyHashAlgorithm = false;
         bool normalizeLineEndings = false;
         bool signerInfoOnly = false;
-        // Refuses every byte around the signed content that is no text where text belongs.
+        // For what is encrypted, where a byte that may have any value next to one that may not
+        // betrays captured text: around the signed content nothing is passed over.
         bool checksSurroundings = false;
     };
 
@@ -43,6 +44,7 @@ private:
     int ReadTrailingFields();
     int ReportReaderFailure(int code);
     int Check();
+    bool HasForeignCertificate() const;
 
     Options options_;
     MicAlgorithm announcedDigest_;
