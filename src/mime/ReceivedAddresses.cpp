@@ -1,6 +1,7 @@
 #include "mime/ReceivedAddresses.h"
 
 #include <algorithm>
+#include <iterator>
 
 #include "mime/headers/AddressTokens.h"
 #include "mime/headers/HeaderFolding.h"
@@ -39,6 +40,38 @@ bool IsPlainItem(std::string_view item, int codePage) {
     return bracketedCount <= (hasBareAddress ? 0 : 1);
 }
 
+// Only a quoted local part may hold these characters. Elsewhere the address is damaged, and with
+// them it could break out of its brackets.
+int MendAddress(ByteString& address, int codePage) {
+    constexpr std::string_view kMarks = "\"\\<>(),;";
+    const std::string_view whole = address.View();
+    std::string_view domain = whole;
+    if (whole.starts_with('"') &&
+        (!TakeAddressToken(domain, codePage).IsClosed() || !domain.starts_with('@'))) {
+        domain = whole;
+    }
+    std::string mended(whole.substr(0, whole.size() - domain.size()));
+    std::ranges::copy_if(domain, std::back_inserter(mended),
+                         [&](char c) { return kMarks.find(c) == kMarks.npos; });
+    // Nor has it encoded words, which readers would step over.
+    for (std::size_t at = 0; (at = mended.find("=?", at)) != mended.npos;) {
+        mended.erase(at + 1, 1);
+    }
+    RETURN_IF_ERROR(address.Assign(mended));
+    address.Trim();
+    return 0;
+}
+
+int AppendAddress(ByteString& out, const MailAddress& entry, int codePage) {
+    const std::string_view address = entry.address.View();
+    const bool canStandAlone = address.find('@') != address.npos &&
+                               address.find_first_of(" \t") == address.npos &&
+                               IsMadeOfAtoms(address, "@.");
+    return entry.name.IsEmpty() && !canStandAlone
+               ? out.AppendAll({"<", address, ">"})
+               : AppendMailbox(out, entry.name.View(), address, codePage);
+}
+
 }  // namespace
 
 int DecodeDisplayName(ByteString& out, std::string_view name, const WordDecoder& decode) {
@@ -60,7 +93,7 @@ int ReadAddressField(std::string_view field, int kind, const WordDecoder& decode
         RETURN_IF_ERROR(DecodeDisplayName(name, added.name.View(), decode));
         name.TrimWhitespace();
         added.name = std::move(name);
-        return 0;
+        return MendAddress(added.address, codePage);
     };
     bool isPlain = true;
     ByteString rewritten;
@@ -80,9 +113,10 @@ int ReadAddressField(std::string_view field, int kind, const WordDecoder& decode
         if (member = Trimmed(member); !member.empty()) {
             RETURN_IF_ERROR(parse(list, member));
             const MailAddress& added = *list.At(list.Count() - 1);
-            RETURN_IF_ERROR(isPlainItem ? 0
-                                        : AppendMailbox(rewritten, added.name.View(),
-                                                        added.address.View(), codePage));
+            RETURN_IF_ERROR(isPlainItem ? 0 : AppendAddress(rewritten, added, codePage));
+            if (added.name.IsEmpty() && added.address.IsEmpty()) {
+                list.Remove(list.Count() - 1);
+            }
         }
         RETURN_IF_ERROR(rewritten.AppendAll({cutter.Separator(), cutter.AtEnd() ? "" : " "}));
     }

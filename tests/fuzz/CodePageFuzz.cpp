@@ -7,7 +7,8 @@
 
 namespace {
 
-constexpr std::uint32_t kCodePages[] = {0, 437, 932, 936, 1200, 1252, 20127, 28591, 54936, 65001};
+constexpr std::uint32_t kCodePages[] = {0,    437,   932,   936,   949,   1200,
+                                        1252, 20127, 20932, 28591, 54936, 65001};
 
 // A vector of the exact size lets the address sanitizer see a single unit too many.
 template <class Unit, class Convert>

@@ -4,6 +4,7 @@
 #include "fuzz/Require.h"
 #include "mime/MailMessage.h"
 #include "mime/MimePart.h"
+#include "mime/ReceivedAddresses.h"
 #include "mime/headers/EncodedWords.h"
 #include "mime/headers/HeaderEncoding.h"
 #include "mime/headers/HeaderFields.h"
@@ -35,6 +36,23 @@ void Read(std::string_view input) {
              DecodeJisHeaderValue(input, out) | StripComments(input, out)) == 0);
 }
 
+// Whoever reads the decoded field finds the addresses that were in it.
+void ReadAddresses(std::string_view input, bool japanese) {
+    const auto decode = [](ByteString& out, std::string_view words) {
+        return DecodeWordsAppend(out, words, 0);
+    };
+    const auto keep = [](ByteString& out, std::string_view words) { return out.Append(words); };
+    AddressList first, second;
+    ByteString text, again;
+    first.japanese = second.japanese = japanese;
+    Require((ReadAddressField(input, kRecipientTo, decode, first, text) |
+             ReadAddressField(text.View(), kRecipientTo, keep, second, again)) == 0);
+    Require(first.Count() == second.Count());
+    for (int index = 0; index < first.Count(); ++index) {
+        Require(first.At(index)->address.View() == second.At(index)->address.View());
+    }
+}
+
 void Write(std::string_view input, bool japanese, const char* charset) {
     MimePart part;
     part.contentType = ByteString("a/b");
@@ -60,6 +78,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     const std::string_view input(reinterpret_cast<const char*>(data), size);
     constexpr const char* kCharsets[] = {"", "utf-8", "iso-2022-jp", "gb18030", "utf-16"};
     Read(input);
+    ReadAddresses(input, size % 2 == 0);
     Write(input, size % 2 == 0, kCharsets[size % 5]);
     return 0;
 }
