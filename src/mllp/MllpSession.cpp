@@ -1,7 +1,6 @@
 #include "mllp/MllpSession.h"
 
 #include <algorithm>
-#include <new>
 #include <string>
 #include <utility>
 
@@ -356,13 +355,7 @@ void MllpSession::CloseAfterFault(const MllpSender::Fault& fault) {
 // --- Receiving ---
 
 void MllpSession::OnDataIn(std::string_view bytes) {
-    try {
-        receiver_.ProcessData(bytes);
-    } catch (const std::bad_alloc&) {
-        // The rest of the block is lost, and nothing that followed it would be whole.
-        socket_.Abort(kOutOfMemory.code);
-        throw;
-    }
+    receiver_.ProcessData(bytes);
     RestartReceiveClock();
     if (closesAfterAnswer_ && socket_.IsAlive()) {
         owesAnswer_ = false;

@@ -5,6 +5,14 @@
 
 #include "faults/calls.h"
 
+std::vector<FailingCalls::Kind> FailingCalls::Kinds() {
+#ifdef SANITIZED
+    return {Kind::System};
+#else
+    return {Kind::System, Kind::Memory};
+#endif
+}
+
 bool FailingCalls::Next() {
     const bool goesOn = number_ == 0 || !name_.empty();
     ++number_;

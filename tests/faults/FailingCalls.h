@@ -11,11 +11,19 @@
 
 #include <functional>
 #include <string>
+#include <vector>
+
+#include <gtest/gtest.h>
 
 class FailingCalls {
 public:
     enum class Kind { System, Memory };
-    explicit FailingCalls(Kind kind = Kind::System) : kind_(kind) {}
+    explicit FailingCalls(Kind kind) : kind_(kind) {}
+    // Those that this build can make fail: sanitizers bring an allocator of their own.
+    static std::vector<Kind> Kinds();
+    static std::string NameOf(const testing::TestParamInfo<Kind>& each) {
+        return each.param == Kind::System ? "SystemCalls" : "Allocations";
+    }
 
     // False after the round in which nothing was left to fail.
     bool Next();
@@ -23,6 +31,8 @@ public:
     int Run(const std::function<int()>& job);
     // "write 17": the function, and its place among all calls; empty when none has failed.
     const std::string& Name() const { return name_; }
+    // For a round that has run in a child process.
+    void TakeName(std::string name) { name_ = std::move(name); }
 
 private:
     Kind kind_;

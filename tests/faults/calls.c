@@ -32,6 +32,12 @@ int fails_now(int kind, const void* caller, const char* name) {
 
 #define FAILS(name) fails_now(kSystemCalls, __builtin_return_address(0), #name)
 
+/* A connection that fails once is gone for both sides. */
+static int reset(int fd) {
+    shutdown(fd, SHUT_RDWR);
+    return ECONNRESET;
+}
+
 #define DEFINE(type, name, parameters, arguments, error, failure)         \
     __attribute__((visibility("default"))) type name parameters {         \
         static type(*next) parameters;                                    \
@@ -78,13 +84,13 @@ DEFINE(int, connect, (int fd, const struct sockaddr* to, socklen_t size), (fd, t
 DEFINE(int, accept4, (int fd, struct sockaddr* from, socklen_t* size, int flags),
        (fd, from, size, flags), EMFILE, -1)
 DEFINE(ssize_t, recv, (int fd, void* out, size_t size, int flags), (fd, out, size, flags),
-       ECONNRESET, -1)
+       reset(fd), -1)
 DEFINE(ssize_t, recvmsg, (int fd, struct msghdr* message, int flags), (fd, message, flags),
-       ECONNRESET, -1)
+       reset(fd), -1)
 DEFINE(ssize_t, send, (int fd, const void* bytes, size_t size, int flags), (fd, bytes, size, flags),
-       ECONNRESET, -1)
+       reset(fd), -1)
 DEFINE(ssize_t, sendmsg, (int fd, const struct msghdr* message, int flags), (fd, message, flags),
-       ECONNRESET, -1)
+       reset(fd), -1)
 DEFINE(int, epoll_create1, (int flags), (flags), EMFILE, -1)
 DEFINE(int, epoll_ctl, (int fd, int operation, int of, struct epoll_event* event),
        (fd, operation, of, event), ENOMEM, -1)

@@ -44,6 +44,9 @@ public:
 
     static RawSocket Open(const char* address = "127.0.0.1") {
         RawSocket raw(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+        // Else the system may take all that a test sends to a peer which doesn't read: its buffers
+        // grow, on some machines to 32 MiB. Accepted sockets have the size of their listener.
+        raw.SetOption(SOL_SOCKET, SO_RCVBUF, 256 * 1024);
         const sockaddr_in local = AddressOf(address, 0);
         EXPECT_EQ(bind(raw.descriptor_, reinterpret_cast<const sockaddr*>(&local), sizeof local),
                   0);

@@ -102,7 +102,11 @@ TEST_F(TlsSeamTest, ACloseDuringTheHandshakeFailsTheConnect) {
 }
 
 TEST_F(TlsSeamTest, QueuedRecordsAreBoundedAndLeaveBeforeTheClose) {
+    // Together they never take as much as we queue.
+    constexpr int kSystemBuffer = 32 * 1024;
+    listener.SetOption(SOL_SOCKET, SO_RCVBUF, kSystemBuffer);
     ConnectSecurely();
+    ASSERT_EQ(client.SetOutBufferSize(kSystemBuffer), 0);
     ASSERT_EQ(client.Send(std::string(16 << 20, 'x')), 10035);
     const std::size_t count = client.LastSendCount();
     EXPECT_EQ(client.Disconnect(), 10035);

@@ -22,11 +22,13 @@ Verdict AS2Receiver::FindMarker(Arrival& arrival) {
         return {};
     }
     ByteString name;
-    if (!log.IsOpen() || !ResolveLogName("MessageId", name)) {
-        if (log.directoryTemplate.IsEmpty()) {  // else its failure has been told
-            log.ReportWriteFailure("Duplicates cannot be detected without a log directory.");
-        }
+    if (log.directoryTemplate.IsEmpty()) {
+        log.ReportWriteFailure("Duplicates cannot be detected without a log directory.");
         return {};
+    }
+    if (!log.IsOpen() || !ResolveLogName("MessageId", name)) {
+        return Refusal{kAs2LogFailed, "Duplicates cannot be detected without a log.",
+                       processing_status::kNotWritten};
     }
     arrival.marker.emplace(log.Directory().View(), EscapeFileName(name.View()));
     return arrival.marker->Find(arrival.firstMic) == 0 ? Verdict() : MarkerFailure(arrival);
@@ -105,16 +107,18 @@ Verdict AS2Receiver::Store(Arrival& arrival) {
     if (Verdict verdict = arrival.ContentFailure()) {
         return arrival.isProtected ? MapDecodingFailure(options_, std::move(*verdict)) : verdict;
     }
+    // Nothing may fail behind the marker: the partner's next try is then a duplicate.
+    ByteString writtenFile(path);
     if (arrival.marker && arrival.marker->Publish() != 0) {
         if (!DuplicateMarker::IsNameUseless()) {
             return MarkerFailure(arrival);
         }
         arrival.markerNotice = arrival.marker->DescribeFailure();
     }
-    edi.writtenFile = ByteString(path);
+    delivery.Complete();
+    edi.writtenFile = std::move(writtenFile);
     request_.payload = std::move(arrival.decoder.content);
     request_.attachments = std::move(arrival.attachments);
-    delivery.Complete();
     return {};
 }
 

@@ -92,13 +92,13 @@ int SMTP::WriteQueueFile(std::string_view folder, const char*& path) {
     }
     const auto nextPath = [&](int) {
         const std::string name = NextQueueName();
+        queuePath_ = folderAsGiven + name;  // nothing may fail once the file has its name
         return name.empty() ? name : std::string(utf8.View()) + name;
     };
     ByteString published;
     if (file.PublishUnderFreeName(nextPath, published) != 0) {
         return ReportQueueError(*this, kNoQueueFolder.code, platform::LastError());
     }
-    queuePath_ = folderAsGiven + std::string(FileNameOf(published.View()));
     path = queuePath_.c_str();
     return 0;
 }
@@ -162,10 +162,10 @@ int SMTP::SendQueuedFile(const std::string& path) {
         claim.isSpent |= WasRefused(code);
         return code;
     }
-    claim.isTaken = false;
     // The misspelling stays: hosts may compare the text.
     Trace(mail_events::kInformation, "Queued message succesfully sent.");
     RetireQueueFile(claim.base);
+    claim.isTaken = false;
     return 0;
 }
 

@@ -330,6 +330,16 @@ void TcpSocket::FinishConnect(int code) {
 }
 
 void TcpSocket::HandleMessage(const platform::Message& message) {
+    try {
+        HandleEvent(message);
+    } catch (const std::bad_alloc&) {
+        // Bytes are lost with it, so nothing that follows them would be whole.
+        Abort(kOutOfMemory.code);
+        throw;
+    }
+}
+
+void TcpSocket::HandleEvent(const platform::Message& message) {
     const auto code = static_cast<int>(message.error);
     switch (message.event) {
         case Event::Connect:

@@ -201,6 +201,7 @@ public:
     virtual int SetPendingError(int code, std::string_view text);
 
     void HandleMessage(const platform::Message& message) override;
+    void HandleEvent(const platform::Message& message);
     const SettingTable& GetSettingTable() const override;
 
 protected:

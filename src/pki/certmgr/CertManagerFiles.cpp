@@ -89,12 +89,14 @@ void CertManager::LogKeyTags(const ExportOrder& order) {
 }
 
 int CertManager::WriteExport(const ExportedData& exported, std::string_view path) {
-    if (!path.empty()) {
-        RETURN_IF_ERROR(ReportResult(
-            *this, WriteBytesToFile(path, exported.bytes.View(), exported.holdsPrivateKey),
-            "Cannot write to certificate file."));
+    // The file comes last: once it has its new content, nothing may fail.
+    RETURN_IF_ERROR(exportedData_.Replace(exported.bytes.View()));
+    const int code =
+        path.empty() ? 0 : WriteBytesToFile(path, exported.bytes.View(), exported.holdsPrivateKey);
+    if (code != 0) {
+        exportedData_.Wipe();
     }
-    return exportedData_.Replace(exported.bytes.View());
+    return ReportResult(*this, code, "Cannot write to certificate file.");
 }
 
 int CertManager::ExportCertificate(const char* pathText, const char* password) {

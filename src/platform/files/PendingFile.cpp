@@ -30,12 +30,12 @@ std::string PathOfDescriptor(int fd) {
 // 0 or an errno value. `member` is an open file of that folder.
 int SyncFolder(const std::string& path, int member) {
     const Descriptor folder(OpenDescriptor(path.c_str(), O_RDONLY | O_DIRECTORY, 0));
-    if (folder.Get() < 0) {
-        // A folder for deliveries may be writable and yet not readable.
-        return syncfs(member) == 0 ? 0 : errno;
-    }
     // EINVAL: the volume has no such thing to do for folders.
-    return fsync(folder.Get()) == 0 || errno == EINVAL ? 0 : errno;
+    if (folder.Get() >= 0 && (fsync(folder.Get()) == 0 || errno == EINVAL)) {
+        return 0;
+    }
+    // A folder for deliveries may be writable and yet not readable.
+    return syncfs(member) == 0 ? 0 : errno;
 }
 
 std::uint32_t Refuse() {
@@ -108,6 +108,7 @@ std::uint32_t PendingFile::Publish(std::string_view path, TakenName taken) {
         return FailWith(errno);
     }
     const NativePath target(path);
+    const std::string folder = target.Folder();  // nothing may fail once the file has its name
     int error = TakeName(target, taken);
     if (error == EXDEV) {
         if (const std::uint32_t code = MoveToVolumeOf(target); code != 0) {
@@ -120,7 +121,7 @@ std::uint32_t PendingFile::Publish(std::string_view path, TakenName taken) {
     }
     dotPath_.clear();
     pending_ = false;
-    error = SyncFolder(target.Folder(), fd_);
+    error = SyncFolder(folder, fd_);
     if (error != 0 && taken == TakenName::Fail) {
         unlink(target.CStr());  // whoever hears of a failure will deliver the file again
     }
@@ -144,10 +145,11 @@ int PendingFile::TakeName(const NativePath& path, TakenName taken) {
             return ENOENT;
         }
         const NativePath dotPath = RandomPath(folder + "/" + kDotName);
+        dotPath_ = dotPath.Text();  // first, since no memory may be missing for it later
         if (const int error = Link(dotPath); error != 0) {
+            dotPath_.clear();
             return error;
         }
-        dotPath_ = dotPath.Text();
     }
     if (taken == TakenName::Fail) {
         return RenameToFreeName(dotPath_.c_str(), path.CStr());

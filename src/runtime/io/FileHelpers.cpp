@@ -1,6 +1,7 @@
 #include "runtime/io/FileHelpers.h"
 
 #include <algorithm>
+#include <new>
 #include <string>
 
 #include "platform/files/ReplacedFile.h"
@@ -17,11 +18,16 @@ bool IsSeparator(char c) {
     return c == '/' || c == '\\';
 }
 
-// A name as the platform takes it. One that cannot be converted is empty, which no file has.
+// A name as the platform takes it. One that cannot be converted is empty, which no file has; so it
+// throws when memory runs out.
 class Utf8Path {
 public:
     Utf8Path(std::string_view name, std::uint32_t codePage) {
-        if (PathToUtf8(name, codePage, converted_) != 0) {
+        const int code = PathToUtf8(name, codePage, converted_);
+        if (code == kOutOfMemory.code) {
+            throw std::bad_alloc();
+        }
+        if (code != 0) {
             converted_.Clear();
         }
     }

@@ -146,9 +146,11 @@ TEST(StoringTest, OnlyAnIdInALogDirectoryMakesADuplicate) {
     const struct {
         std::string logs, id;
         int stored, errors;
+        int code = 0;
     } cases[] = {
         {"", "<1>", 2, 2},
-        {receiver.folder.Put("file", "") + "/logs", "<1>", 2, 2},
+        // The log may be missing for a moment only, and then the next try would be stored again.
+        {receiver.folder.Put("file", "") + "/logs", "<1>", 0, 2, 701},
         {receiver.folder.At("logs"), "", 2, 0},
         {receiver.folder.At("logs"), "<1>", 1, 0},
         {receiver.folder.At("logs"), "<.lock>", 1, 0},
@@ -160,8 +162,8 @@ TEST(StoringTest, OnlyAnIdInALogDirectoryMakesADuplicate) {
         std::filesystem::remove_all(receiver.folder.At("in"));
         receiver.Set(RECEIVER(LOG_DIRECTORY), c.logs);
         errors = 0;
-        EXPECT_EQ(receiver.Process(PlainRequest("one", "", c.id)), 0);
-        EXPECT_EQ(receiver.Process(PlainRequest("two", "", c.id)), 0);
+        EXPECT_EQ(receiver.Process(PlainRequest("one", "", c.id)), c.code);
+        EXPECT_EQ(receiver.Process(PlainRequest("two", "", c.id)), c.code);
         EXPECT_EQ(std::ssize(receiver.Stored()), c.stored);
         EXPECT_EQ(errors, c.errors);
     }

@@ -1,0 +1,147 @@
+// Whatever fails: 0 means that the whole new content is there, anything else leaves the old one,
+// and the next call works.
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "components/certmgr/CertMgrHost.h"
+#include "faults/FailingCalls.h"
+
+namespace {
+
+#define ID(name) QUORVELEDI_X12TRANSLATOR_##name
+
+constexpr char kOrder[] =
+    "ISA*00*          *00*          *ZZ*SENDER         *ZZ*RECEIVER       "
+    "*260709*1200*U*00401*000000001*0*P*>~GS*PO*S1*R1*20260709*1200*1*X*004010~"
+    "ST*850*0001~BEG*00*SA*PO-1**20260709~SE*3*0001~GE*1*1~IEA*1*000000001~";
+
+std::ptrdiff_t CountFiles(const TempFolder& folder) {
+    return std::distance(std::filesystem::directory_iterator(folder.Path()), {});
+}
+
+class FileJobsTest : public testing::TestWithParam<FailingCalls::Kind> {};
+
+TEST_P(FileJobsTest, ADocumentIsTranslatedIntoItsOwnFile) {
+    const auto translate = [](const std::string& path) {
+        ComponentHost translator(EXPORTS_OF(X12Translator));
+        const bool isSet = translator.Set(ID(INPUT_FILE), path) == 0 &&
+                           translator.Set(ID(OUTPUT_FILE), path) == 0 &&
+                           translator.SetNumber(ID(OVERWRITE), 1) == 0;
+        return isSet ? translator.Call(ID(DO_TRANSLATE)) : translator.LastErrorCode();
+    };
+    const TempFolder clean;
+    ASSERT_EQ(translate(clean.Put("order", kOrder)), 0);
+    const std::string translated = clean.Content("order");
+    ASSERT_TRUE(translated.find("<") == 0 && translated.find("PO-1") != translated.npos);
+    for (FailingCalls calls(GetParam()); calls.Next();) {
+        const TempFolder folder;
+        const std::string path = folder.Put("order", kOrder);
+        const int code = calls.Run([&] { return translate(path); });
+        SCOPED_TRACE(calls.Name());
+        EXPECT_EQ(folder.Content("order"), code == 0 ? translated : kOrder);
+        EXPECT_EQ(translate(folder.Put("order", kOrder)), 0);
+        EXPECT_EQ(folder.Content("order"), translated);
+        EXPECT_EQ(CountFiles(folder), 1);
+    }
+}
+
+TEST_P(FileJobsTest, AKeyIsExportedOverAnother) {
+    const TempFolder data;
+    setenv("XDG_DATA_HOME", data.Path().c_str(), 1);
+    const std::string oldKey = ReadFile(KeyFile("p256.pem"));
+    const auto readsAs = [](const std::string& path) {
+        CertMgrHost host;
+        return host.Do(METHOD(READ_CERTIFICATE), {path}) == 0 ? host.Text(PROPERTY(CERT_PUBLIC_KEY))
+                                                              : "unreadable";
+    };
+    const std::string newKey = readsAs(KeyFile("rsa.pem"));
+    ASSERT_NE(newKey, readsAs(KeyFile("p256.pem")));
+    for (FailingCalls calls(GetParam()); calls.Next();) {
+        const TempFolder folder;
+        const std::string path = folder.Put("key", oldKey);
+        const auto write = [&] {
+            CertMgrHost host;
+            const bool isSet = host.Set(PROPERTY(EXPORT_FORMAT), "PKCS8") == 0 &&
+                               host.SetNumber(PROPERTY(EXPORT_PRIVATE_KEY), 1) == 0 &&
+                               host.Do(METHOD(READ_CERTIFICATE), {KeyFile("rsa.pem")}) == 0;
+            return isSet ? host.Do(METHOD(EXPORT_CERTIFICATE), {path, ""}) : host.LastErrorCode();
+        };
+        const int code = calls.Run(write);
+        SCOPED_TRACE(calls.Name());
+        if (code == 0) {
+            EXPECT_EQ(readsAs(path), newKey);
+        } else {
+            EXPECT_EQ(folder.Content("key"), oldKey);
+        }
+        EXPECT_EQ(write(), 0);
+        EXPECT_EQ(readsAs(path), newKey);
+        EXPECT_EQ(CountFiles(folder), 1);
+    }
+}
+
+// What a process loads and computes once, it must not remember as missing.
+class FirstUseTest : public FileJobsTest {
+protected:
+    // The numbers of the curve, and with libcrypto the chain of a certificate.
+    static int ReadKeyAndChain() {
+        CertMgrHost host;
+        if (host.Do(METHOD(READ_CERTIFICATE), {KeyFile("p256.pem")}) != 0 ||
+            host.Text(PROPERTY(CERT_PUBLIC_KEY)).find("-----BEGIN") != 0) {
+            return 1;
+        }
+        if (GetParam() == FailingCalls::Kind::Memory) {
+            return 0;
+        }
+        constexpr char kWithoutLibrary[] = "\t0x100\t";
+        const bool isListed = host.Do(METHOD(READ_CERTIFICATE), {KeyFile("ca.crt")}) == 0 &&
+                              host.Do(METHOD(LIST_CERTIFICATE_CHAIN)) == 0;
+        return isListed && !Contains(host.result, kWithoutLibrary) ? 0 : 2;
+    }
+    // Each in a process that has used nothing yet. Answers how many have failed for good.
+    static int CountLastingHarm() {
+        int harmed = 0;
+        for (FailingCalls calls(GetParam()); calls.Next();) {
+            int pipeEnds[2];
+            EXPECT_EQ(pipe(pipeEnds), 0);
+            const pid_t child = fork();
+            if (child == 0) {
+                calls.Run(ReadKeyAndChain);
+                const std::string name = calls.Name();
+                (void)!write(pipeEnds[1], name.data(), name.size());
+                _exit(ReadKeyAndChain());
+            }
+            close(pipeEnds[1]);
+            char name[64] = {};
+            (void)!read(pipeEnds[0], name, sizeof name - 1);
+            close(pipeEnds[0]);
+            int status = -1;
+            waitpid(child, &status, 0);
+            if (status != 0) {
+                std::fprintf(stderr, "%s; ", name);
+                ++harmed;
+            }
+            calls.TakeName(name);
+        }
+        return harmed;
+    }
+};
+
+TEST_P(FirstUseTest, AFailureIsNotRemembered) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const TempFolder folder;
+    setenv("XDG_DATA_HOME", folder.At("data").c_str(), 1);
+    const auto run = [&] {
+        const int harmed = CountLastingHarm();
+        std::filesystem::remove_all(folder.Path());
+        return harmed;
+    };
+    EXPECT_EXIT(_exit(run()), testing::ExitedWithCode(0), "");
+}
+
+INSTANTIATE_TEST_SUITE_P(Each, FirstUseTest, testing::ValuesIn(FailingCalls::Kinds()),
+                         FailingCalls::NameOf);
+INSTANTIATE_TEST_SUITE_P(Each, FileJobsTest, testing::ValuesIn(FailingCalls::Kinds()),
+                         FailingCalls::NameOf);
+
+}  // namespace

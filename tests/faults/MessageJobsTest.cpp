@@ -1,0 +1,60 @@
+// Whatever fails: what a partner gets confirmed is stored, whole and once.
+#include "as2/receiver/ReceiverHost.h"
+#include "components/internet/MllpHosts.h"
+#include "faults/FailingCalls.h"
+
+namespace {
+
+class MessageJobsTest : public testing::TestWithParam<FailingCalls::Kind> {};
+
+TEST_P(MessageJobsTest, AnAs2MessageIsStoredOnce) {
+    const std::string request = PlainRequest("the order");
+    for (FailingCalls calls(GetParam()); calls.Next();) {
+        ReceiverHost receiver("");
+        receiver.Set(RECEIVER(LOG_DIRECTORY), receiver.folder.At("logs"));
+        receiver.Configure({"DetectDuplicates=1", "LogOptions=errors"});
+        ASSERT_EQ(receiver.SetBytes(RECEIVER(REQUEST), request), 0);
+        const int code = calls.Run([&] { return receiver.Call(RECEIVER(DO_PROCESS_REQUEST)); });
+        SCOPED_TRACE(calls.Name());
+        const Files whole{{"order.edi", "the order"}};
+        if (code == 0) {  // else it may be stored, but the partner has no receipt
+            EXPECT_EQ(receiver.Stored(), whole);
+        }
+        EXPECT_EQ(receiver.Process(request), 0) << receiver.LastError();  // the partner's retry
+        EXPECT_EQ(receiver.Stored(), whole);
+    }
+}
+
+TEST_P(MessageJobsTest, AnMllpMessageIsAcknowledgedWhenItIsStored) {
+    for (FailingCalls calls(GetParam()); calls.Next();) {
+        const TempFolder folder;
+        MllpServerHost server;
+        server.Listen();
+        const auto deliver = [&](const std::string& name, auto run) {
+            RawSocket client = server.Join();
+            server.Set(QUORVELEDI_MLLPSERVER_OUTPUT_FILE, folder.At(name), server.lastId);
+            client.Write(Frame("the message"));
+            run([&] {
+                return server.Until([&] { return !client.Received().empty() || client.HasEnded(); })
+                           ? 0
+                           : 1;
+            });
+            return client.Received() == kAck;
+        };
+        int code = 0;
+        const bool isConfirmed =
+            deliver("first", [&](const auto& wait) { code = calls.Run(wait); });
+        SCOPED_TRACE(calls.Name());
+        EXPECT_EQ(code, 0);
+        if (isConfirmed) {
+            EXPECT_EQ(folder.Content("first"), "the message");
+        }
+        EXPECT_TRUE(deliver("second", [](const auto& wait) { EXPECT_EQ(wait(), 0); }));
+        EXPECT_EQ(folder.Content("second"), "the message");
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Each, MessageJobsTest, testing::ValuesIn(FailingCalls::Kinds()),
+                         FailingCalls::NameOf);
+
+}  // namespace
