@@ -21,8 +21,11 @@ namespace {
 // How far decrypted bytes were understood still shows in some hundred microseconds, and a patient
 // stranger could measure them.
 void EvenOutSince(Clock::time_point start) {
-    constexpr std::chrono::milliseconds kStep(2);
-    std::this_thread::sleep_until(start + ((Clock::now() - start) / kStep + 1) * kStep);
+    constexpr std::chrono::microseconds kStep(2000), kLongestWakeUp(300);
+    const Clock::time_point end = start + ((Clock::now() - start) / kStep + 1) * kStep;
+    std::this_thread::sleep_until(end - kLongestWakeUp);
+    while (Clock::now() < end) {  // how late a sleeper wakes up depends on what it did before
+    }
 }
 
 }  // namespace
