@@ -137,7 +137,6 @@ Target As2Target() {
 // Passes all messages on, and sends those again that were refused.
 void SendAll(const Target& target) {
     MllpServerHost server;
-    server.Config("UseWindowsMessages=False");
     std::map<int, bool> accepted;
     server.on[QUORVELEDI_MLLPSERVER_ON_END_TRANSFER] = [&](void** parameters) {
         const int id = QUORVELEDI_TO_INT(parameters[0]);
