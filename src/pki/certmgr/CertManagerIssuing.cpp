@@ -42,18 +42,21 @@ void AddRequestedExtensions(ExtensionList requested, const std::vector<std::stri
     }
 }
 
-int BuildRequest(const IssuingSettings& settings, const KeyMaterial& key, std::string_view subject,
-                 std::string_view subjectDer, ByteString& pem) {
+struct RequestOrder {
+    std::string_view subject, subjectDer, altNames, hashName;
+};
+
+int BuildRequest(const RequestOrder& order, const KeyMaterial& key, ByteString& pem) {
     DerWriter extensions;
     std::vector<RequestAttribute> attributes;
-    if (!settings.requestAltNames.empty()) {
-        RETURN_IF_ERROR(AppendSubjectAltNames(settings.requestAltNames, extensions));
+    if (!order.altNames.empty()) {
+        RETURN_IF_ERROR(AppendSubjectAltNames(order.altNames, extensions));
         RETURN_IF_ERROR(extensions.DerWrapContents(DerTag::kSequence));
         attributes.push_back({Oid::kExtensionRequest, extensions.View()});
     }
     ByteString der;
-    RETURN_IF_ERROR(
-        BuildCertificateRequest(key, subject, settings.hashName, attributes, der, subjectDer));
+    RETURN_IF_ERROR(BuildCertificateRequest(key, order.subject, order.hashName, attributes, der,
+                                            order.subjectDer));
     return WritePem(der.View(), "NEW CERTIFICATE REQUEST", pem);
 }
 
@@ -242,15 +245,19 @@ int CertManager::GenerateCsr(const char* subject, const char* keyName, const cha
     KeyPtr key;
     RETURN_IF_ERROR(FindKey(keyName, key));
     ByteString name, subjectDer, pem;
-    RETURN_IF_ERROR(TakeSubject(subject, name));
-    if (!issuing_.requestSubjectPairs.empty()) {
-        if (const int code = BuildNameFromOidPairs(issuing_.requestSubjectPairs, subjectDer)) {
-            return ReportSystemFailure(*this, {code, "Cannot parse certificate subject"},
-                                       platform::kInvalidParameter);
-        }
+    SecretString altNames;
+    if (issuing_.requestSubjectPairs.empty()) {
+        RETURN_IF_ERROR(TakeSubject(subject, name));
+    } else if (const int code = BuildNameFromOidPairs(issuing_.requestSubjectPairs, subjectDer)) {
+        return ReportSystemFailure(*this, {code, "Cannot parse certificate subject"},
+                                   platform::kInvalidParameter);
     }
-    RETURN_IF_ERROR(
-        ReportResult(*this, BuildRequest(issuing_, *key, name.View(), subjectDer.View(), pem)));
+    RETURN_IF_ERROR(HostTextToUtf8(issuing_.requestAltNames, GetCodePage(), altNames));
+    RETURN_IF_ERROR(ReportResult(*this, BuildRequest({.subject = name.View(),
+                                                      .subjectDer = subjectDer.View(),
+                                                      .altNames = altNames.View(),
+                                                      .hashName = issuing_.hashName},
+                                                     *key, pem)));
     signedText_ = std::move(pem);
     request = signedText_.Data();
     return 0;

@@ -172,31 +172,35 @@ TEST_F(IssuingTest, ARefusedSelectionDoesNothingForAnybody) {
 }
 
 TEST_F(IssuingTest, TextsOfTheCodePageReachOthersWhole) {
+    const std::string size =
+                          "gr\xF6\xDF"
+                          "e",
+                      password = "gehe\xDF";  // in both pages
     Tool({"openssl", "pkcs12", "-export", "-in", KeyFile("leaf.crt"), "-inkey", KeyFile("rsa.pem"),
           "-passout", "pass:geheß", "-out", "theirs.pfx"});
     for (const int page : {1252, 28591}) {
         SCOPED_TRACE(page);
         host_.Config("CodePage=" + std::to_string(page));
-        host_.NameStore(folder_.At("theirs.pfx"), 2, "gehe\xDF");
+        host_.NameStore(folder_.At("theirs.pfx"), 2, password);
         ASSERT_EQ(host_.Set(PROPERTY(CERT_SUBJECT), "*"), 0) << host_.LastError();
-        host_.NameStore(folder_.At("own.pfx"), 2, "gehe\xDF");
-        ASSERT_EQ(host_.Do(METHOD(CREATE_CERTIFICATE), {"CN=Gr\xF6\xDF"
-                                                        "e",
-                                                        1}),
-                  0);
-        ASSERT_EQ(host_.Do(METHOD(EXPORT_CERTIFICATE), {folder_.At("export.pfx"), "gehe\xDF"}), 0);
+        host_.NameStore(folder_.At("own.pfx"), 2, password);
+        ASSERT_EQ(host_.Do(METHOD(CREATE_CERTIFICATE), {"CN=" + size, 1}), 0);
+        ASSERT_EQ(host_.Do(METHOD(EXPORT_CERTIFICATE), {folder_.At("export.pfx"), password}), 0);
         for (const char* file : {"own.pfx", "export.pfx"}) {
             const std::string opened =
                 Tool({"openssl", "pkcs12", "-in", file, "-passin", "pass:geheß", "-nokeys"});
             EXPECT_TRUE(Contains(
                 Tool({"openssl", "x509", "-noout", "-subject", "-nameopt", "utf8,show_type"},
                      opened),
-                "UTF8STRING:Größe"));
+                "UTF8STRING:größe"));
         }
-        ASSERT_EQ(host_.Set(PROPERTY(CERT_SUBJECT),
-                            "CN=Gr\xF6\xDF"
-                            "e"),
-                  0);
+        ASSERT_EQ(host_.Set(PROPERTY(CERT_SUBJECT), "CN=" + size), 0);
+
+        ASSERT_EQ(host_.Do(METHOD(CREATE_KEY), {""}), 0);
+        host_.Config("RequestSubjectAltNames=dns:" + size + ".example");
+        ASSERT_EQ(host_.Do(METHOD(GENERATE_CSR), {"CN=" + size, ""}), 0);
+        EXPECT_TRUE(Contains(Tool({"openssl", "req", "-noout", "-text"}, host_.result),
+                             "DNS:xn--gre-6ka8i.example"));
     }
 }
 
