@@ -43,6 +43,8 @@ int CertManager::Reset() {
     storePassword_.Wipe();
     storeType_ = StoreType::User;
     subject_.Clear();
+    exportedData_.Wipe();  // both may hold a private key
+    createdKey_ = nullptr;
     ClearCertificate(true);
     return storeName_.Replace(kDefaultStore);
 }

@@ -14,6 +14,6 @@ UsedComponent UsedCertMgr() {
                      {"open no store",
                       {"CertStoreType=6", "CertStoreName={folder}/none", "CertSubject=*"},
                       true}},
-            .lastAnswers = {"ExportedCertData", "setting ExportedCert", "setting SavedCert"},
-            .failsToday = {"Reset > "}};
+            .survivors = {"ExportFormat"},
+            .lastAnswers = {"ExportedCertData", "setting ExportedCert", "setting SavedCert"}};
 }
