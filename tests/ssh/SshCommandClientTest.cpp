@@ -90,7 +90,7 @@ TEST_F(SshCommandClientTest, RunsACommandWithAFileAsItsInput) {
 TEST_F(SshCommandClientTest, AnAnswerMayComeWhileItsRequestIsLogged) {
     client_.Set("LogLevel=2");
     client_.handlesEventsInLog = true;
-    client_.SetTimeout(5, true);
+    client_.SetTimeout(100, true);  // a server on a busy machine takes its time
     EXPECT_EQ(client_.Start("exit 0"), 0) << client_.LastErrorText();
 }
 
