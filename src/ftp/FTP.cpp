@@ -69,6 +69,7 @@ int FTP::FireDataIn(std::string_view bytes, bool /*endOfLine*/) {
 
 void FTP::CloseSocket(platform::CloseMode mode) {
     loggedInEarly_ = false;
+    session_.password.reset();
     ProtocolClient::CloseSocket(mode);
 }
 

@@ -86,6 +86,7 @@ bool FTP::SuitsOrder() const {
 
 void FTP::OnOperationEnding(int code) {
     if (code != 0) {
+        data_.BreakOff();
         SettleReplies();
     }
     order_.password.reset();

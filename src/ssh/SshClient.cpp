@@ -48,7 +48,13 @@ bool SshClient::SuitsOrder() const {
     };
     return !isOther(order_.host, target_.host) && order_.port == target_.port &&
            !isOther(order_.credentials.user, target_.user) &&
-           !isOther(order_.credentials.password.View(), target_.password.View());
+           (target_.password.IsEmpty() ||
+            !isOther(order_.credentials.password.View(), target_.password.View()));
+}
+
+void SshClient::CloseSocket(platform::CloseMode mode) {
+    target_.password.Wipe();
+    SshTransport::CloseSocket(mode);
 }
 
 void SshClient::OnOperationEnding(int /*code*/) {

@@ -66,6 +66,7 @@ protected:
     void TakeOrder() override;
     bool SuitsOrder() const override;
     void OnOperationEnding(int code) override;
+    void CloseSocket(platform::CloseMode mode) override;
     // By the server, while the host was away.
     void NoticeClose();
     int Dispatch(std::string_view payload) override;
