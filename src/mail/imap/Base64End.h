@@ -17,21 +17,23 @@ public:
         }
         // Only a line that may be the last can be followed by text. Elsewhere a foreign character
         // means damage, which the decoder reports.
+        const std::size_t fullLength = firstLength_ == 0 ? kFullLine : firstLength_;
         firstLength_ = firstLength_ == 0 ? line.size() : firstLength_;
         characterCount_ += line.size();
         isFinished_ = firstLength_ > 0 && characterCount_ % 4 == 0 &&
-                      (line.ends_with('=') || line.size() < std::max(firstLength_, kFullLine));
+                      (line.ends_with('=') || line.size() < fullLength);
         return true;
     }
 
 private:
-    static constexpr std::size_t kFullLine = 60;  // no encoder writes shorter ones before the last
+    static constexpr std::size_t kFullLine = 60;  // few encoders write shorter ones before the last
 
-    static bool IsWholeData(std::string_view line) {
+    bool IsWholeData(std::string_view line) const {
         const auto isData = [](char c) {
             return IsAsciiLetter(c) || IsAsciiDigit(c) || c == '+' || c == '/' || c == '=';
         };
-        return line.size() % 4 == 0 && std::ranges::all_of(line, isData);
+        return (line.size() % 4 == 0 || line.size() == firstLength_) &&
+               std::ranges::all_of(line, isData);
     }
 
     std::size_t firstLength_ = 0;
