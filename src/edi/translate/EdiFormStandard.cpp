@@ -1,5 +1,6 @@
 #include "edi/translate/EdiFormStandard.h"
 
+#include <algorithm>
 #include <span>
 
 #include "edi/engine/standards/EdifactStandard.h"

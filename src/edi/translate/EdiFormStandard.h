@@ -7,7 +7,6 @@
 // that standard: an ISA read from XML is an ISA.
 #pragma once
 
-#include <algorithm>
 #include <cstddef>
 #include <memory>
 #include <string>
@@ -139,7 +138,11 @@ protected:
     [[nodiscard]] int ShowHeader(const EdiSegment*& segment, Envelope which);
     // The names around what is being read.
     virtual std::string PathInDocument() const = 0;
-    void CountLines(std::string_view read) { line_ += std::ranges::count(read, '\n'); }
+    void CountLines(std::string_view read) {
+        for (std::size_t at = read.find('\n'); at != read.npos; at = read.find('\n', at + 1)) {
+            ++line_;
+        }
+    }
     // Takes them from a new document; they hold from its header on.
     [[nodiscard]] int ReadDelimiters(std::string_view text);
 

@@ -23,7 +23,8 @@ public:
 
     // False for nearly all segments, which need no more than this look at them.
     bool Concerns(std::string_view tag) const {
-        return awaitsObject_ || awaitsTrailer_ || tag == kHeader || tag == kTrailer;
+        return awaitsObject_ || awaitsTrailer_ || tag == kHeader || tag == kTrailer ||
+               tag == kObject;
     }
 
     void Reset() { *this = {}; }

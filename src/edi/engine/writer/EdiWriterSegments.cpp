@@ -91,9 +91,8 @@ int EdiWriter::CheckLevel(const SegmentStart& start) {
     if (start.path == "TA1") {
         return level_ == Level::Interchange ? 0 : ReportFailure(kNoInterchange);
     }
-    const bool isFree =
-        level_ != Level::None && EnvelopeStandard().BelongsToNoTransaction(start.path);
-    return level_ == Level::Transaction || start.isTrailer || isFree
+    return level_ == Level::Transaction || start.isTrailer ||
+                   (level_ != Level::None && EnvelopeStandard().BelongsToNoTransaction(start.path))
                ? 0
                : ReportFailure(kNoTransaction);
 }
@@ -229,13 +228,13 @@ int EdiWriter::WriteSegment(const EdiSegment& segment, bool isData) {
 }
 
 bool EdiWriter::IsObject(const EdiSegment& segment) const {
-    return EnvelopeStandard().Id() == StandardId::Edifact &&
-           segment.Tag() == EdifactPackage::kObject;
+    return segment.Tag() == EdifactPackage::kObject &&
+           EnvelopeStandard().Id() == StandardId::Edifact;
 }
 
 // Readers count the bytes that an UNO tells, whatever they are.
 int EdiWriter::CheckPackage(const EdiSegment& segment) {
-    if (EnvelopeStandard().Id() != StandardId::Edifact) {
+    if (!package_.Concerns(segment.Tag()) || EnvelopeStandard().Id() != StandardId::Edifact) {
         return 0;
     }
     const bool isObject = IsObject(segment);
