@@ -72,6 +72,11 @@ void MLLPClient::OnConnected(int code) {
     if (serial == ConnectionSerial()) {
         FramedMessageClient::OnConnected(code);
     }
+    // The call that connects may wait further out, behind a server of this thread that has sent a
+    // message already and waits for our answer.
+    if (code == 0 && serial == ConnectionSerial()) {
+        SetAcceptData(true);
+    }
 }
 
 void MLLPClient::OnDisconnected(int code) {

@@ -103,7 +103,8 @@ int MllpSession::TakeWhatCameBefore(MllpFrame& frame) {
 }
 
 int MllpSession::PrepareFrame(std::shared_ptr<MllpFrame>& frame) {
-    if (!socket_.IsConnected() || isCut_ || closesAfterAnswer_) {
+    const bool isAccepted = connection_ == nullptr || connection_->IsAccepted();
+    if (!socket_.IsConnected() || !isAccepted || isCut_ || closesAfterAnswer_) {
         return socket_.ReportFailure(kNotConnected);
     }
     if (socket_.GetTimeout() == 0) {

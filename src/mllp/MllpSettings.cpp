@@ -1,6 +1,27 @@
 #include "mllp/MllpSettings.h"
 
+#include <charconv>
+#include <cstdint>
+#include <optional>
+#include <string_view>
+
 #include "runtime/SettingTable.h"
+
+namespace {
+
+constexpr Failure kNoByte{kBadArgument, "The value must be a byte, such as 0x0B or 11."};
+
+std::optional<char> ReadByte(std::string_view text) {
+    const bool isHex = text.starts_with("0x") || text.starts_with("0X");
+    text.remove_prefix(isHex ? 2 : 0);
+    std::uint8_t number = 0;
+    const char* const end = text.data() + text.size();
+    const auto result = std::from_chars(text.data(), end, number, isHex ? 16 : 10);
+    const bool isRead = result.ec == std::errc() && result.ptr == end;
+    return isRead ? std::optional(static_cast<char>(number)) : std::nullopt;
+}
+
+}  // namespace
 
 int MllpSettings::SetVersion(int version, ObjectBase& component) {
     if (version != 1 && version != 2) {
@@ -14,7 +35,11 @@ int MllpSettings::SetVersion(int version, ObjectBase& component) {
 template <auto kByte>
 int MllpSettings::ConfigByte(const ConfigSetting& request, ByteString& reply) {
     if (!request.isQuery) {
-        (values.*kByte).value = static_cast<char>(request.GetInt());
+        const std::optional<char> byte = ReadByte(request.value.View());
+        if (!byte) {
+            return ReportFailure(kNoByte);
+        }
+        (values.*kByte).value = *byte;
     }
     return ConfigValue((values.*kByte).text, request, reply);
 }

@@ -42,6 +42,8 @@ struct CertificateChoice {
     ByteString store;
     ByteString password;
     ByteString subject;
+    // What "SSLEnabledCipherSuites" holds for this connection when the host has answered.
+    std::string enabledCipherSuites = {};
 };
 
 class TlsCallbackAdapter {

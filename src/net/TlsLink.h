@@ -10,6 +10,7 @@ class TcpSocket::TlsLink final : public TlsCallbackAdapter {
 public:
     TlsLink(TcpSocket& socket, TlsRole role) : socket_(&socket), role_(role) {}
     void Detach() { socket_ = nullptr; }
+    bool IsServer() const { return role_ == TlsRole::Server; }
 
     void ReportError(int code, const char* text) override;
     void Log(const char* text) override;

@@ -31,7 +31,6 @@ public:
 
     // Does nothing once the identity is borrowed.
     void SelectIdentity(CertStore& selection, const TlsSettings& settings);
-    bool HasIdentity() const { return identity_ != nullptr; }
     // On the platform path, unless those that are held still match: 270 or 273.
     [[nodiscard]] int AcquireCredentials(TlsRole role, const TlsSettings& settings,
                                          Refusal& refusal);

@@ -102,7 +102,12 @@ std::size_t Socks5Handshake::ReplyLength(std::string_view start) const {
 
 void Socks5Handshake::OnReply(std::string_view reply, ProxyStep& step) {
     const auto code = static_cast<signed char>(reply[1]);
-    if (awaited_ == Awaited::Method) {
+    // Replies to a login have a version of their own, on which proxies don't agree. What is no
+    // success fails with a text that says more.
+    const bool isGranted = code == 0 || (awaited_ == Awaited::Method && code == kPasswordLogin);
+    if (awaited_ != Awaited::Login && isGranted && reply[0] != 5) {
+        step.Fail("firewall replied in another version: " + std::to_string(reply[0]));
+    } else if (awaited_ == Awaited::Method) {
         OnMethod(reply[1], step);
     } else if (awaited_ == Awaited::Connection) {
         Conclude(code, 0, kSocks5Refusals, step);

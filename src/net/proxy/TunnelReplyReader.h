@@ -21,7 +21,7 @@ public:
     const std::string& StatusLine() const { return statusLine_; }
     std::string_view Code() const;
     std::string_view Reason() const;
-    bool OpensTunnel() const { return Code().starts_with('2'); }
+    bool OpensTunnel() const { return Code().size() == 3 && Code().starts_with('2'); }
     // What follows the scheme in the last such header that has more than the scheme.
     const std::string& Challenge() const { return challenge_; }
 

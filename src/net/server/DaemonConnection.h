@@ -40,6 +40,8 @@ public:
     const char* GetLocalAddress() override { return localAddress_.c_str(); }
     CertStore& Certificates() override;
     virtual bool IsSendingFile() const { return false; }
+    // False in ConnectionRequest, where nothing can be sent yet.
+    bool IsAccepted() const { return accepted_; }
 
     // It can only be closed.
     [[nodiscard]] int SetConnected(bool on) override;

@@ -11,9 +11,9 @@ using platform::CloseMode;
 namespace {
 
 constexpr int kHandshakeSeconds = 30;
-constexpr Failure kAlreadyListening{104, "Torvane is already listening."};
-constexpr Failure kPortInUse{106, "Cannot change LocalPort when Torvane is Listening."};
-constexpr Failure kHostInUse{107, "Cannot change LocalHost when Torvane is Listening."};
+constexpr Failure kAlreadyListening{104, "The server is already listening."};
+constexpr Failure kPortInUse{106, "Cannot change LocalPort when the server is listening."};
+constexpr Failure kHostInUse{107, "Cannot change LocalHost when the server is listening."};
 constexpr Failure kTableInUse{108, "Can't change MaxConnections after setting Listening to True."};
 constexpr Failure kBadTableSize{108, "MaxConnections must be between 1 and 100,000."};
 constexpr Failure kUnknownId{126, "Invalid ConnectionId."};
@@ -68,12 +68,9 @@ int TcpDaemon::PrepareTls() {
     return code == 0 ? 0 : ReportFailure(code, refusal.text);
 }
 
-// The platform path keeps the certificate with which listening began.
 void TcpDaemon::LendTls(DaemonConnection& connection) {
     TlsState& state = GetTlsState();
-    if (TlsState::UsesOwnEngine(Tls()) || !state.HasIdentity()) {
-        state.SelectIdentity(Certificates(), Tls());
-    }
+    state.SelectIdentity(Certificates(), Tls());
     // If changed settings are refused, the connection finds that too, and reports it.
     TlsState::Refusal refusal;
     (void)state.AcquireCredentials(TlsRole::Server, Tls(), refusal);
@@ -311,7 +308,10 @@ int TcpDaemon::SendToConnection(int id, std::string_view bytes) {
 }
 
 int TcpDaemon::SendInternal(int id, std::string_view bytes) {
-    return OnConnection(id, [&](DaemonConnection& connection) { return connection.Send(bytes); });
+    return OnConnection(id, [&](DaemonConnection& connection) {
+        return connection.IsAccepted() ? connection.Send(bytes)
+                                       : connection.ReportSocketError(platform::kNotConnected);
+    });
 }
 
 void TcpDaemon::OnConnectionData(DaemonConnection& connection, std::string_view bytes,

@@ -63,7 +63,20 @@ int TcpSocket::SetRemoteHost(const char* text) {
     RETURN_IF_ERROR(StoreRemoteHost(ViewOf(text)));
     remoteAddress_.reset();
     bypassesProxy_ = false;
-    return UsesProxy() ? 0 : ResolveHost(remoteHost_, remoteAddress_.emplace());
+    return UsesProxy() ? 0 : ResolveRemoteHost();
+}
+
+int TcpSocket::ResolveRemoteHost() {
+    resolvedAt_ = platform::Ticks();
+    return ResolveHost(RemoteHostName(), remoteAddress_.emplace());
+}
+
+// The name may lead elsewhere meanwhile. Only a look-up that was made for this connection counts.
+bool TcpSocket::IsRemoteHostResolved() {
+    constexpr std::uint64_t kFreshMillis = 1000;
+    const std::uint64_t resolvedAt = std::exchange(resolvedAt_, 0);
+    return remoteAddress_ && remoteAddress_->family == GetFamily() && resolvedAt != 0 &&
+           platform::Ticks() - resolvedAt < kFreshMillis;
 }
 
 // Resolvers, proxies and certificates know an international name only in its ASCII form.
@@ -252,8 +265,8 @@ int TcpSocket::ChooseTarget(std::unique_ptr<ProxyHandshake>& handshake) {
     bypassesProxy_ = false;
     bypassesProxy_ = UsesProxy() && IsProxyBypassed(*this);
     const bool viaProxy = UsesProxy();
-    if (!viaProxy && (!remoteAddress_ || remoteAddress_->family != GetFamily())) {
-        RETURN_IF_ERROR(ResolveHost(RemoteHostName(), remoteAddress_.emplace()));
+    if (!viaProxy && !IsRemoteHostResolved()) {
+        RETURN_IF_ERROR(ResolveRemoteHost());
     }
     peer_ = viaProxy ? ConnectionProxy().HostAddress() : *remoteAddress_;
     const int port = viaProxy ? ConnectionProxy().port : remotePort_;
@@ -494,6 +507,7 @@ void TcpSocket::CloseAfterPeer() {
         const std::uint64_t serial = serial_;
         if (tls_ != nullptr) {
             link_.receiving = true;  // the channel's events must not come back here
+            SendCloseNotify();
             code = std::shared_ptr(tls_)->channel->OnRemoteClose(code);
         }
         if (serial != serial_) {

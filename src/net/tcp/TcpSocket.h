@@ -301,6 +301,8 @@ private:
             NoteTransfer();
         }
     }
+    int ResolveRemoteHost();
+    bool IsRemoteHostResolved();
     int StartConnect();
     int ChooseTarget(std::unique_ptr<ProxyHandshake>& handshake);
     int OpenAndConnect();
@@ -357,6 +359,7 @@ private:
 
     std::string remoteHost_;
     std::optional<platform::Address> remoteAddress_;  // empty until a look-up was tried
+    std::uint64_t resolvedAt_ = 0;                    // 0: a connection has used it
     platform::Address peer_;
     int remotePort_ = 0;
     int localPort_ = 0;

@@ -112,6 +112,8 @@ void TcpSocket::ReceiveRecords(std::span<char> bytes) {
     if (code != 0) {
         ReportFailure(code, text);
         EndByTls(code);
+    } else if (tls->IsServer() && tls->channel->HasPeerSentCloseNotify() && !link_.stoppingTls) {
+        link_.inputEnded = true;  // many clients wait for our answer before they close
     } else if (wasRenegotiating && !tls->channel->IsRenegotiating() &&
                link_.notice == Notice::None) {
         PostWritable();  // it has ended without a handshake, and a sender may be waiting
@@ -271,5 +273,8 @@ void TcpSocket::TlsLink::DeliverData(std::string_view bytes) {
 void TcpSocket::TlsLink::SelectCertificate(CertificateChoice& choice) {
     if (!IsClosed()) {
         socket_->OnSslConnectionRequest(choice);
+    }
+    if (!IsClosed()) {
+        choice.enabledCipherSuites = socket_->Tls().enabledCipherSuites;
     }
 }

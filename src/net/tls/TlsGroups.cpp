@@ -28,7 +28,12 @@ const TlsGroup* FindGroup(std::uint16_t id) {
 }
 
 const TlsGroup* FindGroupByName(std::string_view name) {
-    return FindIf([=](const TlsGroup& group) { return EqualsNoCase(group.name, name); });
+    constexpr std::string_view kCurve = "ecdhe_";
+    return FindIf([=](const TlsGroup& group) {
+        const std::string_view whole = group.name;
+        return EqualsNoCase(whole, name) ||
+               (whole.starts_with(kCurve) && EqualsNoCase(whole.substr(kCurve.size()), name));
+    });
 }
 
 const TlsGroup* CurveToGroup(CurveId curve) {

@@ -101,8 +101,11 @@ enum class Alert : std::uint8_t {
     CertificateUnknown = 46,
     IllegalParameter = 47,
     DecodeError = 50,
+    DecryptError = 51,
     ProtocolVersion = 70,
     InternalError = 80,
+    InappropriateFallback = 86,
     NoRenegotiation = 100,
     MissingExtension = 109,
+    UnsupportedExtension = 110,
 };

@@ -80,12 +80,13 @@ std::vector<std::string_view> ListItems(std::string_view list, char separator) {
 
 int ValidateGroupList(std::string_view value, std::string_view allowed) {
     const std::string list = WithoutBlanks(value);
-    for (const std::string_view item : ListItems(list, ',')) {
-        if (allowed.find(item) == kNowhere) {
-            return -1;
-        }
-    }
-    return 0;
+    const std::vector<std::string_view> names = ListItems(allowed, ',');
+    const auto isListed = [&](std::string_view item) {
+        return std::ranges::any_of(names, [&](std::string_view name) {
+            return name == item || (name.starts_with("ecdhe_") && name.substr(6) == item);
+        });
+    };
+    return std::ranges::all_of(ListItems(list, ','), isListed) ? 0 : -1;
 }
 
 int ValidateTls13SignatureList(std::string_view value) {

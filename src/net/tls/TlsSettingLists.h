@@ -16,7 +16,7 @@
 std::vector<std::string_view> ListItems(std::string_view list, char separator);
 
 // The checks of a value that is being written; a blank one passes. The first two answer -1.
-// `allowed` is kDefaultTls12Groups or kDefaultTls13Groups.
+// `allowed` is kDefaultTls12Groups or kDefaultTls13Groups, whose curves also go without "ecdhe_".
 [[nodiscard]] int ValidateGroupList(std::string_view value, std::string_view allowed);
 [[nodiscard]] int ValidateTls13SignatureList(std::string_view value);
 // 202 with its text.

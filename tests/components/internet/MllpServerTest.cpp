@@ -179,6 +179,16 @@ TEST_F(MllpServerTest, AClientThatTricklesTooSlowlyLosesItsFrame) {
     EXPECT_EQ(server.errors.size(), 1U);
 }
 
+TEST_F(MllpServerTest, NothingIsSentBeforeTheClientIsAccepted) {
+    int code = 0;
+    server.on[QUORVELEDI_MLLPSERVER_ON_CONNECTION_REQUEST] = [&](void**) {
+        code = server.Send(kOther, "early");
+    };
+    RawSocket other = server.Join();
+    EXPECT_EQ(code, 1117);
+    EXPECT_EQ(other.Received(), "");
+}
+
 TEST_F(MllpServerTest, AFullTableTurnsClientsAway) {
     const RawSocket second = server.Join();
     RawSocket third = RawSocket::To(server.Port());

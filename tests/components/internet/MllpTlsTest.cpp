@@ -110,6 +110,32 @@ TEST_P(MllpTlsTest, OnlyTheOwnEngineLetsTheHostChooseACertificate) {
     EXPECT_EQ(subject, GetParam() ? "O=rsa, CN=localhost" : "O=p256, CN=localhost");
 }
 
+// Under TLS 1.2 the server is the first to know that the handshake is complete.
+TEST_P(MllpTlsTest, AServerMaySendFromConnectedToAClientOfItsThread) {
+    client.Config("SSLEnabledProtocols=3072");
+    client.SetNumber(QUORVELEDI_MLLPCLIENT_VERSION, 2);
+    server.SetNumber(QUORVELEDI_MLLPSERVER_VERSION, 2);
+    int code = 1;
+    server.on[QUORVELEDI_MLLPSERVER_ON_CONNECTED] = [&](void**) { code = server.Send(1, "hello"); };
+    ASSERT_EQ(client.Connect(server.Listen(), "localhost"), 0) << client.LastError();
+    EXPECT_EQ(code, 0) << server.LastError();
+    EXPECT_EQ(client.messages, Lines{"hello"});
+}
+
+TEST_P(MllpTlsTest, ARenewedCertificateServesTheNextClient) {
+    std::string subject;
+    client.on[QUORVELEDI_MLLPCLIENT_ON_SSL_SERVER_AUTHENTICATION] = [&](void** parameters) {
+        subject = static_cast<const char*>(parameters[1]);
+    };
+    const int port = server.Listen();
+    for (const std::string name : {"p256", "rsa"}) {
+        ASSERT_EQ(server.SetBytes(QUORVELEDI_MLLPSERVER_SSL_CERT_ENCODED, Read(name)), 0);
+        ASSERT_EQ(client.Connect(port, "localhost"), 0) << client.LastError();
+        EXPECT_EQ(subject, "O=" + name + ", CN=localhost");
+        ASSERT_EQ(client.Disconnect(), 0);
+    }
+}
+
 constexpr char kPeer[] = R"(
 import asyncio, hl7, ssl, sys
 from hl7.mllp import open_hl7_connection, start_hl7_server
@@ -128,6 +154,8 @@ async def main():
         "127.0.0.1", port, ssl=ssl.create_default_context(cafile=file), server_hostname="localhost")
     writer.writemessage(hl7.parse(sys.argv[4]))
     print((await reader.readblock()).decode())
+    writer.close()  # says close_notify, and waits for ours
+    await asyncio.wait_for(writer.wait_closed(), 20)
 
 asyncio.run(main())
 )";

@@ -300,10 +300,10 @@ TEST(TlsAttackTest, ChangedMessagesAreRefused) {
         {"signature", 0xC0, kClient, Type::ServerKeyExchange, FlipLastBit, 276, badExchange, 40,
          "TLS_DHE_RSA_WITH_AES_128_CBC_SHA"},
         {"signature", kMask12, kClient, Type::ServerKeyExchange, FlipLastBit, 276, badExchange, 40},
-        {"signature", 0x30, kServer, Type::CertificateVerify, FlipLastBit, 276, badProof, -1},
-        {"signature", kMask12, kServer, Type::CertificateVerify, FlipLastBit, 276, badProof, -1},
-        {"signature", kMask13, kServer, Type::CertificateVerify, FlipLastBit, 276, badProof, -1},
-        {"signature", kMask13, kClient, Type::CertificateVerify, FlipLastBit, 276, badProof, -1},
+        {"signature", 0x30, kServer, Type::CertificateVerify, FlipLastBit, 276, badProof, 51},
+        {"signature", kMask12, kServer, Type::CertificateVerify, FlipLastBit, 276, badProof, 51},
+        {"signature", kMask13, kServer, Type::CertificateVerify, FlipLastBit, 276, badProof, 51},
+        {"signature", kMask13, kClient, Type::CertificateVerify, FlipLastBit, 276, badProof, 51},
         {"MD5", kMask12, kClient, Type::ServerKeyExchange, withScheme(0x0101), 276, badExchange,
          47},
         {"another key's scheme", kMask12, kServer, Type::CertificateVerify, withScheme(0x0403), 276,
@@ -333,7 +333,14 @@ TEST(TlsAttackTest, ChangedMessagesAreRefused) {
         {"no public value", kMask12, kServer, Type::ClientKeyExchange, Becoming("\0"s), 278,
          "Certificates with Fixed Diffie-Hellman keys", -1},
         {"an unasked extension", kMask13, kClient, Type::EncryptedExtensions,
-         Becoming("\0\4\0\x23\0\0"s), 276, "Unsupported extension: 35", 47},
+         Becoming("\0\4\0\x23\0\0"s), 276, "Unsupported extension: 35", 110},
+        {"an unasked extension of TLS 1.2", kMask12, kClient, Type::ServerHello,
+         [](std::string& body) {
+             const std::size_t place = kSessionIdPlace + 1 + body[kSessionIdPlace] + 3;
+             StoreBig(&body[place], static_cast<std::uint16_t>(body.size() - place - 2 + 4));
+             body += "\0\x23\0\0"s;
+         },
+         276, "Unsupported extension: 35", 110},
         {"no certificate", kMask12, kClient, Type::Certificate, Becoming("\0\0\0"s), 276,
          "DECODE_ERROR", 50},
         {"an unreadable certificate", kMask12, kClient, Type::Certificate,
@@ -355,11 +362,79 @@ TEST(TlsAttackTest, WhatIsIgnoredDoesNoHarm) {
     EXPECT_TRUE(pair.client.HasLogged("Warning Alert: UNKOWN_ALERT\n"));
 }
 
+TEST(TlsAttackTest, RecordsThatBringNothingAreBounded) {
+    for (const std::string& record :
+         {MakeRecord(ContentType::Alert, "\1\x70"), MakeRecord(ContentType::ApplicationData, "")}) {
+        EnginePair pair(kMask12);
+        pair.UseNullCipher();
+        ASSERT_TRUE(pair.Connect());
+        std::string flood;
+        for (int count = 0; count < 32; ++count) {
+            flood += record;
+        }
+        EXPECT_EQ(pair.server.Receive(flood + MakeRecord(ContentType::ApplicationData, "x")), 0);
+        EXPECT_EQ(pair.server.Receive(flood), 0);
+        EXPECT_EQ(pair.server.Receive(record), 276);
+    }
+}
+
+TEST(TlsAttackTest, NobodyForeseesTheStartOfARecordOfTls10) {
+    EnginePair pair(MaskOfVersion(kTls10));
+    pair.client.settings.enabledCipherSuites = "TLS_RSA_WITH_AES_128_CBC_SHA";
+    ASSERT_TRUE(pair.Connect());
+    ASSERT_EQ(pair.client.engine->Send("secret"), 0);
+    const std::string sent = pair.client.TakeOutput();
+    EXPECT_EQ(SplitRecords(sent).size(), 2u);
+    EXPECT_EQ(pair.server.Receive(sent), 0);
+    EXPECT_EQ(pair.server.data, "secret");
+}
+
+TEST(TlsAttackTest, AServerOfTls13AnswersASessionIdWithChangeCipherSpec) {
+    for (const bool hasId : {false, true}) {
+        EnginePair pair(kMask13);
+        if (hasId) {
+            EditBody(pair, kServer, Type::ClientHello, [](std::string& hello) {
+                hello.replace(kSessionIdPlace, 1, "\x20" + std::string(32, 'i'));
+            });
+        }
+        int count = 0;
+        pair.tamper = [&, before = pair.tamper](TlsRole to, Records& flight) {
+            count += to == kClient ? static_cast<int>(std::ranges::count(
+                                         flight, MakeRecord(ContentType::ChangeCipherSpec, "\1")))
+                                   : 0;
+            if (before) {
+                before(to, flight);
+            }
+        };
+        pair.Connect();
+        EXPECT_EQ(count, hasId ? 1 : 0);
+    }
+}
+
+TEST(TlsAttackTest, TheHostRulesSuitesOutWhileItIsAsked) {
+    EnginePair pair(kMask12);
+    pair.server.onChoice = [](CertificateChoice& choice) {
+        choice.enabledCipherSuites = "TLS_RSA_WITH_AES_128_CBC_SHA";
+    };
+    ASSERT_TRUE(pair.Connect());
+    EXPECT_TRUE(pair.server.HasLogged("Selected Cipher Suite: TLS_RSA_WITH_AES_128_CBC_SHA"));
+}
+
 TEST(TlsAttackTest, ADowngradeIsNoticedAndAReservedVersionIsNone) {
     const std::string offer = "\0\x2B\0\5\4\3\4\3\3"s;
     EnginePair stripped(0x3C00);
     EditBody(stripped, kServer, Type::ClientHello, Replacing(offer, "\0\x2B\0\5\4\3\3\3\3"s));
     ExpectRefusal(stripped, kClient, 276, "tls 1.2 downgrade attack detected.", 47);
+
+    EnginePair older(0x3C00);
+    EditBody(older, kServer, Type::ClientHello, Replacing(offer, "\0\x2B\0\5\4\3\3\3\3"s));
+    EditBody(older, kClient, Type::ServerHello, Replacing("DOWNGRD\1"s, "DOWNGRD\0"s));
+    ExpectRefusal(older, kClient, 276, "tls 1.2 downgrade attack detected.", 47);
+
+    EnginePair fallen(0x3C00);
+    fallen.client.settings.enabledProtocols = kMask12;
+    EditBody(fallen, kServer, Type::ClientHello, Replacing("\xC0\x2F", "\x56\0"s));
+    ExpectRefusal(fallen, kServer, 276, "The client has fallen back", 86);
 
     EnginePair reserved(0x3C00);
     EditBody(reserved, kServer, Type::ClientHello, Replacing(offer, "\0\x2B\0\5\4\x0A\x0A\3\4"s));

@@ -51,7 +51,9 @@ TEST(TlsEngineTest, EverySuiteRunsInEveryVersionThatItFits) {
             EXPECT_EQ(pair.client.engine->Session()->version, version);
             EXPECT_EQ(pair.client.engine->Session()->suite, suite.id);
             ASSERT_EQ(pair.client.engine->Send(payload), 0);
-            EXPECT_EQ(SplitRecords(pair.client.Output().View()).size(), 3u);
+            const bool isSplit =
+                version <= kTls10 && suite.Label().find("CBC") != std::string::npos;
+            EXPECT_EQ(SplitRecords(pair.client.Output().View()).size(), isSplit ? 4u : 3u);
             pair.Run();
             EXPECT_TRUE(pair.server.data == payload);
             EXPECT_TRUE(pair.Talk());

@@ -116,9 +116,18 @@ TEST(TlsPlatformAttackTest, NoMessageMayBeDroppedRepeatedSwappedOrChanged) {
     int attacks = 0;
     for (const TlsRole role : kRoles) {
         for (const std::uint32_t mask : {kMask12, kMask13}) {
+            // Under TLS 1.3 it only soothes middleboxes.
+            const auto dropIdle = [mask](OpenFlight& flight) {
+                std::erase_if(flight, [mask](const OpenRecord& record) {
+                    return mask == kMask13 && record.type == ContentType::ChangeCipherSpec;
+                });
+            };
             Duel fair(role, mask);
             std::size_t total = 0;
-            fair.script = [&](OpenFlight& flight) { total += flight.size(); };
+            fair.script = [&](OpenFlight& flight) {
+                dropIdle(flight);
+                total += flight.size();
+            };
             ASSERT_TRUE(fair.pair.Connect() && fair.pair.Talk()) << fair.victim.errors;
             total--;  // that was data
             for (const Deed deed : {Deed::Drop, Deed::Repeat, Deed::Swap, Deed::Flip}) {
@@ -130,6 +139,7 @@ TEST(TlsPlatformAttackTest, NoMessageMayBeDroppedRepeatedSwappedOrChanged) {
                     std::size_t seen = 0;
                     bool isDone = false, repeatsFinished = false;
                     duel.script = [&](OpenFlight& flight) {
+                        dropIdle(flight);
                         const std::size_t place =
                             target - std::exchange(seen, seen + flight.size());
                         if (place >= flight.size() - (deed == Deed::Swap)) {

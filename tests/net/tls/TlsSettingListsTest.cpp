@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "net/tls/TlsCipherSuite.h"
+#include "net/tls/TlsGroups.h"
 
 using Ids = std::vector<std::uint16_t>;
 
@@ -25,6 +26,9 @@ TEST(TlsSettingListsTest, TheOfferFollowsListVersionAndMask) {
 TEST(TlsSettingListsTest, ChecksAreLooseButRefuseNonsense) {
     EXPECT_EQ(ValidateGroupList("x25519, ffdhe_2048", kDefaultTls13Groups), 0);
     EXPECT_EQ(ValidateGroupList("ecdhe_x25519", kDefaultTls12Groups), -1);
+    EXPECT_EQ(ValidateGroupList("25519", kDefaultTls13Groups), -1);
+    EXPECT_NE(FindGroupByName("x25519"), nullptr);
+    EXPECT_EQ(ValidateTls13SignatureList("rsa_pss"), -1);
     EXPECT_EQ(ValidateTls13SignatureList("  "), 0);
     EXPECT_EQ(ValidateTls13SignatureList("ed25519,dsa_sha1"), -1);
     ByteString text;

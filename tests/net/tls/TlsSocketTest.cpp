@@ -467,16 +467,14 @@ TEST(PlatformSocketTest, ACertificateWithoutItsKeyIsRefused) {
     }
 }
 
-TEST(PlatformSocketTest, TheListenerStaysOpenAfterCloseNotify) {
+TEST(PlatformSocketTest, TheListenerAnswersCloseNotifyAndCloses) {
     SecureListener listener(Engine::Platform);
     SecureClient client(Engine::Platform);
     ASSERT_EQ(client.Reach(listener.Start()), 0);
     ASSERT_EQ(client.FinishSending(), 0);
-    ASSERT_TRUE(
-        listener.Until([&] { return listener.log.back() == "Client signaled end of session."; }));
-    ASSERT_EQ(listener.SendInternal(1, "the answer\n"), 0);
-    ASSERT_EQ(client.WaitForReply(), 0);
-    EXPECT_EQ(client.Reply().View(), "the answer");
+    ASSERT_TRUE(listener.Until([&] { return listener.GetConnectionCount() == 0; }));
+    ASSERT_TRUE(listener.Until([&] { return !client.IsSocketOpen(); }));
+    EXPECT_EQ(CountLines(client.log, "Server signaled end of session."), 1);
 }
 
 TEST(PlatformSocketTest, TheTranscriptGetsPlainBytesAndMasks) {

@@ -217,6 +217,8 @@ public:
                ((contentLength + kMacLength) / chain_.BlockLength() + 1) * chain_.BlockLength();
     }
 
+    bool ChainsRecords() const override { return ivLength_ == 0; }
+
     // A random block that is encrypted with the rest serves as the explicit IV.
     int Seal(ContentType type, std::string_view content, std::uint8_t* fragment) override {
         MakeRandom({fragment, ivLength_});

@@ -35,6 +35,9 @@ public:
     virtual OpenedRecord Open(ContentType type, TlsVersion version,
                               std::span<std::uint8_t> fragment) = 0;
 
+    // Whether a record starts from the end of the one before, which everybody can see.
+    virtual bool ChainsRecords() const { return false; }
+
 protected:
     static constexpr std::size_t kSequenceLength = 8;
     static constexpr std::size_t kPseudoHeaderLength = kSequenceLength + kRecordHeaderLength;

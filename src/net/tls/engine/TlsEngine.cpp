@@ -155,6 +155,14 @@ int TlsEngine::ProcessRecord(std::span<char> bytes) {
     TlsRecord record;
     RETURN_IF_ERROR(records_.DecryptRecord(bytes, record));
     RETURN_IF_ERROR(CheckPlace(record));
+    // They cost their sender little, and bring nothing.
+    constexpr int kMostIdleRecords = 32;
+    const bool isIdle = record.content.empty() || record.type == ContentType::Alert ||
+                        record.type == ContentType::ChangeCipherSpec;
+    idleRecords_ = isIdle ? idleRecords_ + 1 : 0;
+    if (idleRecords_ > kMostIdleRecords) {
+        return records_.FailWithAlert(Alert::UnexpectedMessage);
+    }
     switch (record.type) {
         case ContentType::ApplicationData:
             return DeliverApplicationData(record.content);

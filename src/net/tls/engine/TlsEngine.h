@@ -91,6 +91,7 @@ private:
     TlsHandshakeContext context_;
     std::unique_ptr<TlsHandshake> handshake_;
     RenegotiationLimit renegotiations_;
+    int idleRecords_ = 0;     // in a row
     ByteString remainder_;    // the start of a record; after close_notify, all that followed
     std::string reassembly_;  // the start of a handshake message
     bool hasReceivedRecord_ = false;

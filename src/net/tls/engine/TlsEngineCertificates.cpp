@@ -42,6 +42,9 @@ int TlsEngine::ChooseIdentity(std::string_view suites, std::string_view schemes)
     choice.supportedCipherSuites = suitesText.c_str();
     choice.supportedSignatureAlgorithms = schemesText.c_str();
     owner_.SelectCertificate(choice);
+    if (!choice.enabledCipherSuites.empty()) {
+        context_.policy.cipherSuites = choice.enabledCipherSuites;
+    }
 
     const bool isComplete =
         !choice.store.IsEmpty() && !choice.password.IsEmpty() && !choice.subject.IsEmpty();

@@ -52,6 +52,13 @@ int TlsRecordLayer::RefuseRecord(const OpenedRecord& opened) {
 }
 
 int TlsRecordLayer::WriteRecord(ContentType type, std::string_view content) {
+    // A record of one byte first: its MAC makes the start of the next one unforeseeable, which
+    // could else be used to guess at secrets in the content.
+    if (type == ContentType::ApplicationData && content.size() > 1 && write_ != nullptr &&
+        write_->ChainsRecords()) {
+        RETURN_IF_ERROR(WriteRecords(type, content.substr(0, 1)));
+        content.remove_prefix(1);
+    }
     // A handler of the log may send too, so the log follows each record at once.
     const std::size_t step = logsPackets_ ? kMaxRecordContent : content.size();
     for (std::size_t done = 0; done < content.size() && !hasStoppedWriting_; done += step) {

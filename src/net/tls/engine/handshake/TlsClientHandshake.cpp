@@ -84,7 +84,14 @@ int TlsClientHandshake::SendClientHello() {
     TlsWriter body;
     body.U16(helloVersion_).Bytes(pending_.clientRandom).Field(1, pending_.sessionId);
     body.U16List(2, offeredSuites_).U8(1).U8(0);  // one method of compression: none
-    body.Field(2, [&] { BuildClientHelloExtensions(body); });
+    TlsWriter extensions;
+    extensions.Field(2, [&] { BuildClientHelloExtensions(extensions); });
+    body.Bytes(extensions.View());
+    TlsReader written(extensions.View());
+    offered_.clear();
+    for (const TlsExtension& extension : ReadExtensions(written)) {
+        offered_.push_back(extension.type);
+    }
     return SendHandshakeMessage(HandshakeType::ClientHello, body, "ClientHello message sent");
 }
 
@@ -162,6 +169,11 @@ int TlsClientHandshake::OnServerHello(TlsReader& body) {
         return records_.FailWithAlert(Alert::DecodeError);
     }
     const bool isRetry = hello.random == kHelloRetryRandom;
+    for (const TlsExtension& extension : hello.extensions) {
+        if (!isRetry || extension.type != ExtensionType::Cookie) {
+            RETURN_IF_ERROR(CheckWasOffered(extension.type));
+        }
+    }
     if (isRetry && hasRetried_) {
         return records_.FailWithAlert(Alert::UnexpectedMessage);
     }
@@ -189,12 +201,28 @@ int TlsClientHandshake::TakeVersion(const ServerHello& hello) {
         return records_.Fail(Alert::ProtocolVersion, kNoCommonVersion);
     }
     SetVersion(version);
-    if (offersTls13_ && !IsTls13() && hello.random.ends_with(DowngradeMark(version))) {
+    // Either mark betrays a server that speaks more than it says (RFC 8446, section 4.1.3).
+    const bool isMarked =
+        (offersTls13_ && !IsTls13() && hello.random.ends_with(DowngradeMark(kTls12))) ||
+        ((offersTls13_ ? !IsTls13() : helloVersion_ == kTls12 && version < kTls12) &&
+         hello.random.ends_with(DowngradeMark(kTls11)));
+    if (isMarked) {
         return records_.FailWithAlert(Alert::IllegalParameter,
                                       version == kTls12 ? "tls 1.2 downgrade attack detected."
                                                         : "tls 1.1 downgrade attack detected.");
     }
     return 0;
+}
+
+// Only what was asked for may be answered (RFC 8446, section 4.2). The hello of SSL 2.0 has no
+// extensions, but a suite that stands for one.
+int TlsClientHandshake::CheckWasOffered(ExtensionType type) {
+    const bool isOffered = type == ExtensionType::RenegotiationInfo ||
+                           std::ranges::find(offered_, type) != offered_.end();
+    return isOffered ? 0
+                     : records_.FailWithAlert(
+                           Alert::UnsupportedExtension,
+                           "Unsupported extension: " + std::to_string(static_cast<int>(type)));
 }
 
 int TlsClientHandshake::TakeSuite(const ServerHello& hello) {

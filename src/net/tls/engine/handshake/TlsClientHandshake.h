@@ -28,6 +28,7 @@ private:
     int TakeVersion(const ServerHello& hello);
     int TakeSuite(const ServerHello& hello);
     int ReadServerHelloAlpn(std::string_view data);
+    int CheckWasOffered(ExtensionType type);
     int CheckRenegotiationInfo(const ServerHello& hello);
     int OnOlderServerHello(const ServerHello& hello);
 
@@ -57,6 +58,7 @@ private:
 
     const bool offersTls13_;
     std::vector<std::uint16_t> offeredSuites_;
+    std::vector<ExtensionType> offered_;  // in the last hello
     TlsSessionPtr offeredSession_;
     std::size_t helloLength_ = 0;  // of the first one, in the transcript
     std::vector<std::unique_ptr<KeyExchangeParams>> keyShares_;

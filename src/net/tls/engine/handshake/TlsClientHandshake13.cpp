@@ -114,6 +114,7 @@ int TlsClientHandshake::OnEncryptedExtensions(TlsReader& body) {
     const std::vector<TlsExtension> extensions = ReadExtensions(body);
     RETURN_IF_ERROR(FinishReading(body));
     for (const TlsExtension& extension : extensions) {
+        RETURN_IF_ERROR(CheckWasOffered(extension.type));
         RETURN_IF_ERROR(OnEncryptedExtension(extension));
     }
     state_ = TlsHandshakeState::AwaitCertificateOrRequest;

@@ -163,7 +163,7 @@ int TlsHandshake::OnCertificateVerify(TlsReader& body) {
     RETURN_IF_ERROR(DigestOfTranscript(*peerScheme_, OtherSide(side_), digest));
     if (!peerKey_.VerifySignature(*peerScheme_, digest.View(), signature)) {
         Log(kRefusal);
-        return records_.Fail(kBadCertificateVerify);
+        return records_.Fail(Alert::DecryptError, kBadCertificateVerify);
     }
     state_ =
         IsTls13() ? TlsHandshakeState::AwaitFinished : TlsHandshakeState::AwaitChangeCipherSpec;

@@ -21,6 +21,8 @@ constexpr std::string_view DowngradeMark(TlsVersion version) {
 
 // Stands for an empty renegotiation_info (RFC 5746, section 3.3).
 inline constexpr std::uint16_t kRenegotiationSignalSuite = 0x00FF;
+// A client repeats its hello with less than it can (RFC 7507).
+inline constexpr std::uint16_t kFallbackSignalSuite = 0x5600;
 inline constexpr std::size_t kSessionIdLength = 32;
 inline constexpr std::size_t kSsl2ChallengeLength = 16;
 

@@ -99,6 +99,15 @@ int TlsServerHandshake::NegotiateServerVersion(const ClientHello& hello) {
     if (version < lowest || (hasRetried_ && version != kTls13)) {
         return records_.Fail(Alert::ProtocolVersion, kNoCommonVersion);
     }
+    // It has failed with more before, and somebody may have seen to that (RFC 7507).
+    TlsVersion highest = kTls13;
+    while (highest > version && !policy_.IsVersionEnabled(highest)) {
+        highest--;
+    }
+    if (hello.Offers(kFallbackSignalSuite) && highest > version && !IsRenegotiation()) {
+        return records_.FailWithAlert(Alert::InappropriateFallback,
+                                      "The client has fallen back to an older version.");
+    }
     helloVersion_ = hello.version;
     SetVersion(version);
     return 0;

@@ -48,6 +48,7 @@ private:
     // --- TlsServerHandshake13.cpp ---
     int AnswerTls13Hello(const ClientHello& hello);
     int SendHelloRetryRequest();
+    int SootheMiddleboxes();
     int SendTls13Flight(const KeyShare& share);
     int SendCertificateRequest13();
 

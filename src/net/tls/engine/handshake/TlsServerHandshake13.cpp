@@ -21,7 +21,15 @@ int TlsServerHandshake::SendHelloRetryRequest() {
     extensions.Extension(ExtensionType::KeyShare,
                          [&] { extensions.U16(candidateGroups_.front()); });
     extensions.Extension(ExtensionType::SupportedVersions, [&] { extensions.U16(kTls13); });
-    return SendServerHello(kHelloRetryRandom, extensions, "HelloRetryRequest message sent");
+    RETURN_IF_ERROR(
+        SendServerHello(kHelloRetryRandom, extensions, "HelloRetryRequest message sent"));
+    return SootheMiddleboxes();
+}
+
+// Behind our first message, for a client that wants the handshake to look like an older one.
+int TlsServerHandshake::SootheMiddleboxes() {
+    return pending_.sessionId.empty() ? 0
+                                      : records_.WriteRecord(ContentType::ChangeCipherSpec, "\1");
 }
 
 int TlsServerHandshake::SendTls13Flight(const KeyShare& share) {
@@ -34,6 +42,7 @@ int TlsServerHandshake::SendTls13Flight(const KeyShare& share) {
                          [&] { extensions.U16(share.group).Field(2, exchange_->PublicBytes()); });
     extensions.Extension(ExtensionType::SupportedVersions, [&] { extensions.U16(kTls13); });
     RETURN_IF_ERROR(SendServerHello(pending_.serverRandom, extensions, "ServerHello message sent"));
+    RETURN_IF_ERROR(hasRetried_ ? 0 : SootheMiddleboxes());
     RETURN_IF_ERROR(DeriveTls13HandshakeKeys(secret.View()));
 
     RETURN_IF_ERROR(SendHandshakeMessage(HandshakeType::EncryptedExtensions, TlsWriter().U16(0),
