@@ -26,7 +26,6 @@ int EdiDataRecord::SetInputFile(std::string_view path) {
     RETURN_IF_ERROR(inputFile.Assign(path));
     RETURN_IF_ERROR(fileName.Assign(FileNameOf(inputFile.View())));
     hasNameOfFile_ = true;
-    data.Clear();
     return 0;
 }
 

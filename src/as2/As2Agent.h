@@ -28,7 +28,7 @@ inline constexpr char kInvalidAttachmentIndex[] = "Invalid AttachmentIndex (out 
 struct EdiDataRecord {
     void Reset() { *this = {}; }
     // The data and the file stand for each other: what is written last counts. An empty value only
-    // removes itself.
+    // removes itself, so the data lie behind a file.
     [[nodiscard]] int SetData(std::string_view bytes);
     // Also takes the file name from it.
     [[nodiscard]] int SetInputFile(std::string_view path);

@@ -38,9 +38,10 @@ std::string AS2Sender::IdentifyPayload() {
         const bool isRead = name.empty() || (file.Open(name) && ForEachBlock(file, add) == 0);
         add(isRead ? "" : "unreadable");
     };
-    for (const ByteString* text : {&as2From, &as2To, &edi.type, &edi.fileName, &edi.data}) {
+    for (const ByteString* text : {&as2From, &as2To, &edi.type, &edi.fileName}) {
         add(text->View());
     }
+    add(edi.inputFile.IsEmpty() ? edi.data.View() : "");
     addFile(edi.inputFile.View());
     for (const OutgoingAttachment& one : attachments_) {
         for (const ByteString* text : {&one.contentType, &one.name, &one.file, &one.data}) {

@@ -137,7 +137,8 @@ constexpr std::array kPayloadRows{
         33, "EDIType", "Content type of the payload; starts as application/edi-x12"),
     Property<&Sender::GetEdiInputFile, &Sender::SetEdiInputFile>(
         34, "EDIInputFile",
-        "File of the payload, of any size; it takes the place of EDIData, and sets EDIFileName"),
+        "File of the payload, of any size; it goes before an earlier EDIData, and sets "
+        "EDIFileName"),
     Property<&Sender::GetEdiFileName, &Sender::SetEdiFileName>(
         35, "EDIFileName", "The file name that the partner sees; starts as rfc1767.edi"),
     PartnerText<&Sender::GetEncryptionAlgorithm, PartnerValue::EncryptionAlgorithm>(

@@ -42,7 +42,8 @@ UsedComponent UsedAs2Sender() {
         .otherAfterReset = {"AS2From", "EncryptionAlgorithm", "MDNOptions", "SignatureAlgorithm",
                             "UserAgent", "setting SendContentTransferEncoding",
                             "setting UserAgent"},
-        .lastAnswers = {"setting SingleLineMode"},
+        // The data lie behind a file that is written after them.
+        .lastAnswers = {"EDIData", "setting SingleLineMode"},
     };
 }
 

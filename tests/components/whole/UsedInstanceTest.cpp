@@ -12,6 +12,8 @@ UsedComponent UsedPop();
 UsedComponent UsedImap();
 UsedComponent UsedFtp();
 UsedComponent UsedSftp();
+UsedComponent UsedMllpClient();
+UsedComponent UsedMllpServer();
 
 namespace {
 
@@ -25,7 +27,7 @@ TEST_P(UsedInstanceTest, DoesWhatANewOneDoes) {
 INSTANTIATE_TEST_SUITE_P(Components, UsedInstanceTest,
                          testing::Values(UsedAs2Sender, UsedAs2Receiver, UsedAs2ProfileMgr,
                                          UsedCertMgr, UsedSmtp, UsedHtmlMailer, UsedPop, UsedImap,
-                                         UsedFtp, UsedSftp),
+                                         UsedFtp, UsedSftp, UsedMllpClient, UsedMllpServer),
                          [](const auto& test) { return test.param().name; });
 
 }  // namespace
