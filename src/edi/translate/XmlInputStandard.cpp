@@ -156,13 +156,11 @@ int XmlInputStandard::OpenPart(std::string_view name) {
         return 0;
     }
     const std::string_view type = Attribute("type");
-    if (IsStructureType(type)) {
-        return builder_.FailUnknown();
-    }
     if (EqualsNoCase(type, "Composite")) {
         builder_.Elements().MarkComposite();
-    }
-    if (EqualsNoCase(Attribute("encoding"), "base64")) {
+    } else if (IsStructureType(type)) {
+        return builder_.FailUnknown();
+    } else if (EqualsNoCase(Attribute("encoding"), "base64")) {
         builder_.Elements().MarkEncoded();
     }
     if (EqualsNoCase(Attribute("repeat"), "false")) {

@@ -343,8 +343,8 @@ int EdiParser::EndSegmentHere(std::string_view terminator) {
 }
 
 int EdiParser::FinishSegment() {
-    if (reading_ == Reading::Document && EnvelopeStandard().Id() == StandardId::Edifact &&
-        segment_.Tag() == EdifactPackage::kObject) {
+    if (reading_ == Reading::Document && segment_.Tag() == EdifactPackage::kObject &&
+        EnvelopeStandard().Id() == StandardId::Edifact) {
         return FinishObject();
     }
     atSegmentStart_ = true;
