@@ -155,9 +155,9 @@ void SendAll(const Target& target) {
         for (int number = 0; number < kMessagesOfEach; ++number) {
             const std::string name = "m" + std::to_string(sender * kMessagesOfEach + number);
             int code = 0;
-            do {
-                code = client.Send(name + " " + TextFor(name));
-            } while (code == 670);
+            while ((code = client.Send(name + " " + TextFor(name))) == 670) {
+                std::this_thread::sleep_for(std::chrono::milliseconds(2));
+            }
             EXPECT_EQ(code, 0) << client.LastError();
         }
         --running;
