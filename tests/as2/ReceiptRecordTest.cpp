@@ -75,12 +75,11 @@ TEST(ReceiptCheckTest, JudgesDispositionsAndMics) {
          "Unexpected SHA1 hashing algorithm used. (Check MDNOptions.)"},
         {"a/b; processed", "abc=, SHA-3", 524, "Unsupported sha-3 hashing algorithm used."},
     };
-    const SenderOptions options;
-    const ReceiptExpectation expected{
-        .isRequested = true,
-        .mdnOptions = "Signed-Receipt-Protocol; SIGNED-RECEIPT-MICALG",
-        .mic = {"abc=", MicAlgorithm::Sha256},
-        .messageId = "id"};
+    ReceiptExpectation expected;
+    expected.isRequested = true;
+    expected.mdnOptions = "Signed-Receipt-Protocol; SIGNED-RECEIPT-MICALG";
+    expected.mic = {"abc=", MicAlgorithm::Sha256};
+    expected.messageId = "id";
     for (const auto& c : kCases) {
         SCOPED_TRACE(std::string(c.disposition) + " " + c.mic);
         ReceiptRecord receipt;
@@ -89,9 +88,9 @@ TEST(ReceiptCheckTest, JudgesDispositionsAndMics) {
                                                    "\r\nReceived-Content-MIC: " + c.mic + "\r\n")),
                   0);
         ObjectBase owner;
-        EXPECT_EQ(ReceiptCheck(receipt, options, owner).Judge(expected), 531);
+        EXPECT_EQ(ReceiptCheck(receipt, expected, owner).Judge(), 531);
         receipt.isSigned = true;
-        EXPECT_EQ(ReceiptCheck(receipt, options, owner).Judge(expected), c.code);
+        EXPECT_EQ(ReceiptCheck(receipt, expected, owner).Judge(), c.code);
         EXPECT_STREQ(owner.LastErrorText(), c.text != nullptr ? c.text : owner.LastErrorText());
     }
 }
