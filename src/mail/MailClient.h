@@ -185,6 +185,8 @@ protected:
 private:
     // What every action takes from the properties.
     struct Order {
+        Order() {}  // clang 14 finds no default one while the class around it is open
+
         MailAccount account;
         AuthMechanism mechanism = AuthMechanism::Login;
         ByteString localFile;

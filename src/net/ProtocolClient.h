@@ -159,6 +159,8 @@ private:
     };
 
     struct Operation {
+        Operation() {}  // clang 14 finds no default one while the class around it is open
+
         int failure = 0;
         ByteString failureText;
     };
