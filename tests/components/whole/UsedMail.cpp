@@ -48,6 +48,7 @@ public:
 private:
     using Connection = peers::ScriptedPeer::Connection;
     struct Client {
+        explicit Client(const Connection& accepted) : connection(accepted) {}
         ~Client() {
             thread.join();
             close(connection.descriptor);
