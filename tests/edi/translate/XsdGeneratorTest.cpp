@@ -239,14 +239,15 @@ TEST(XsdGeneratorTest, NoNameMakesTheXsdInvalid) {
         << folder.Content("findings") << folder.Content("a.xsd");
 }
 
-TEST(XsdGeneratorTest, FailuresLeaveNoText) {
+TEST(XsdGeneratorTest, FailuresLeaveFilesAsTheyAre) {
     const TempFolder folder;
     const std::string path = folder.At("a.xsd");
     EdiTranslatorCore translator(StandardId::X12);
     EXPECT_EQ(translator.GenerateXsd(""), 1000);
     EXPECT_EQ(translator.GenerateXsd(path.c_str()), 1005);
     EXPECT_STREQ(translator.LastErrorText(), "No schema.");
-    EXPECT_TRUE(std::filesystem::exists(path));
-    EXPECT_EQ(folder.Content("a.xsd"), "");
+    EXPECT_FALSE(std::filesystem::exists(path));
+    folder.Put("a.xsd", "old");
     EXPECT_EQ(translator.GenerateXsd(path.c_str()), 304);
+    EXPECT_EQ(folder.Content("a.xsd"), "old");
 }
