@@ -368,6 +368,13 @@ TEST(EdiParserTest, TakesTheObjectsOfEdifactByTheirLength) {
              start + "UNO[5][R][T][11] OBJECT[Hello World] UNP[11][5] >UNT >UNZ"},
             {unb + "\nUNH+1+MEDBIN:D:96A:UN'\nUNO+5+R+T+6'\nHello\nUNP+6+5'\nUNT+4+1'\nUNZ+1+7'",
              start + "UNO[5][R][T][6] OBJECT[\nHello] UNP[6][5] >UNT >UNZ"},
+            // Its own end may look like filler or a tag. A short one ends inside that line end.
+            {unh + "\nUNO+5+R+T+7'\nHello \n\nUNP+7+5'\nUNT+4+1'\nUNZ+1+7'",
+             start + "UNO[5][R][T][7] OBJECT[Hello \n] UNP[7][5] >UNT >UNZ"},
+            {unh + "\r\nUNO+5+R+T+7'\r\nCall US\r\nUNP+7+5'\r\nUNT+4+1'\r\nUNZ+1+7'",
+             start + "UNO[5][R][T][7] OBJECT[Call US] UNP[7][5] >UNT >UNZ"},
+            {unh + "\r\nUNO+5+R+T+1'\r\nX\r\nUNP+1+5'\r\nUNT+4+1'\r\nUNZ+1+7'",
+             start + "UNO[5][R][T][1] OBJECT[X] UNP[1][5] >UNT >UNZ"},
             // Between the messages it counts as one of them.
             {unb + "UNO+5+R+T+3'a'bUNP+3+5'UNH+1+X:D:96A:UN'UNT+2+1'UNZ+2+7'",
              "<UNB UNO[5][R][T][3] OBJECT[a'b] UNP[3][5] <UNH >UNT >UNZ"},

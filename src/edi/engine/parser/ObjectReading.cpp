@@ -30,7 +30,18 @@ HeaderLookahead::Answer EdiParser::LookBehindObject(std::string_view text,
     const auto endsObject = [](std::string_view tag) {
         return tag.starts_with(EdifactPackage::kTrailer) || EdifactPackage::ProtectsObject(tag);
     };
-    const std::size_t lineEnd = LineEndLength(raw_);
+    const bool cutsLineEnd = raw_ == "\r" && text.starts_with('\n');
+    const std::size_t lineEnd = cutsLineEnd ? 2 : LineEndLength(raw_);
+    if (text.size() < 2 * lineEnd + kTagLength) {
+        return Answer::NeedsMore;
+    }
+    // On its own line it is followed by a line end, too. That comes first: blanks and line ends
+    // that the object itself ends with would pass for filler.
+    const std::string_view behind = text.substr(lineEnd);
+    if (LineEndLength(behind) == lineEnd && endsObject(behind.substr(lineEnd))) {
+        skipped = lineEnd;
+        return Answer::Segment;
+    }
     for (const std::size_t length : {std::size_t{0}, lineEnd}) {
         const std::string_view next = SkipFiller(text.substr(std::min(length, text.size())));
         if (next.size() < kTagLength) {
