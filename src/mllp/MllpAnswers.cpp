@@ -12,14 +12,18 @@ constexpr std::size_t kMostRemembered = 1000;
 constexpr std::uint64_t kGraceMillis = 1000;
 constexpr int kMostInARow = 100;
 
-// The first segment of that name; none is empty.
+// The first segment of that name; none is empty. Every message passes here, so the name is sought,
+// which is much faster than the ends of the lines.
 std::string_view FindSegment(std::string_view message, std::string_view name) {
-    while (!message.empty()) {
-        const std::string_view line = message.substr(0, message.find_first_of("\r\n"));
-        if (line.starts_with(name) && line.size() > name.size()) {
-            return line;
+    for (std::size_t at = message.find(name); at != std::string_view::npos;
+         at = message.find(name, at + 1)) {
+        if (at == 0 || message[at - 1] == '\r' || message[at - 1] == '\n') {
+            const std::string_view line = message.substr(at);
+            const std::string_view segment = line.substr(0, line.find_first_of("\r\n"));
+            if (segment.size() > name.size()) {
+                return segment;
+            }
         }
-        message.remove_prefix(std::min(line.size() + 1, message.size()));
     }
     return {};
 }
