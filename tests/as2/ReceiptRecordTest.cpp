@@ -89,6 +89,8 @@ TEST(ReceiptCheckTest, JudgesDispositionsAndMics) {
                   0);
         ObjectBase owner;
         EXPECT_EQ(ReceiptCheck(receipt, expected, owner).Judge(), 531);
+        EXPECT_STREQ(owner.LastErrorText(),
+                     "The receipt was unsigned, and a signed receipt was expected.");
         receipt.isSigned = true;
         EXPECT_EQ(ReceiptCheck(receipt, expected, owner).Judge(), c.code);
         EXPECT_STREQ(owner.LastErrorText(), c.text != nullptr ? c.text : owner.LastErrorText());

@@ -14,7 +14,7 @@ constexpr Failure kNoMic{521,
                          "A Message Integrity Check was requested, but not provided in the MDN."};
 constexpr int kAnotherMessage = 522;
 constexpr Failure kBadMic{523, "Unable to parse Message Integrity Check."};
-constexpr Failure kUnsigned{531, "The receipt was unsigned, and a signed receipt was expected_."};
+constexpr Failure kUnsigned{531, "The receipt was unsigned, and a signed receipt was expected."};
 constexpr int kNotVerified = 532;
 constexpr Failure kUnknownSigner{kNotVerified,
                                  "Signature could be verified using the certificate included in "
