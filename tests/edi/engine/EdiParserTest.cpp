@@ -325,8 +325,10 @@ TEST(EdiParserTest, KeepsHl7MessagesApart) {
             {"MSH|^~\\&|\r" + b, one},
             {"Note\rMSH|^~\\&|\r" + b, "=1102"},
             // Lines without a field separator
-            {a + "\r cells (^&~\\) were excluded \rZZ\r",
+            {a + "\r cells (^&~\\) were excluded \rPV1\r",
              "<FHS <MSH PID[A]  cells (^&~\\) were excluded  >TXE >FTS"},
+            // Results are short
+            {a + "\rneg\r5\rOK\r", "<FHS <MSH PID[A] neg 5 OK >TXE >FTS"},
             {a + "\rof the wrist |x\r", "<FHS <MSH PID[A] of the wrist[x] >TXE >FTS"},
             {"FHS|^~\\&\rBHS|^~\\&\r" + b + "BTS\rFTS", "<FHS <BHS <MSH PID[B] >TXE >BTS >FTS"},
             {msh + "\nPID|A" + '\0' + "B" + kNuls + "\n" + b,

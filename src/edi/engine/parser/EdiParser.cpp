@@ -280,8 +280,8 @@ int EdiParser::TakeTextLine() {
     return segment_.SetTag(line);
 }
 
-// In HL7 a segment without fields says nothing, unless it ends a batch or file. A longer line is
-// text that a line end has cut off its field.
+// In HL7 a segment without fields says nothing, unless it ends a batch or file. Any other line
+// is text that a line end has cut off its field.
 bool EdiParser::DropsBareTag() const {
     if (standard_->Id() != StandardId::Hl7 ||
         standard_->IsTag(Envelope::GroupTrailer, scanner_.Tag()) ||
@@ -290,7 +290,7 @@ bool EdiParser::DropsBareTag() const {
     }
     const std::string_view line =
         Trimmed(SkipFiller(std::string_view(raw_).substr(scanner_.TagOffset())));
-    return line.size() <= 3 && !line.ends_with('\0');  // a NUL ends a segment, but no line
+    return line.empty() || IsHl7Tag(line);
 }
 
 // The scanner has read the tag of an envelope segment, or of one that holds binary data.

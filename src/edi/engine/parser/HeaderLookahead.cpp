@@ -106,9 +106,7 @@ HeaderLookahead::Answer HeaderLookahead::AskBehindTag(std::string_view text, Pla
 // a part of the last value.
 HeaderLookahead::Answer HeaderLookahead::AskForSegment(std::string_view text) const {
     const std::string_view tag = text.substr(0, kTagLength);
-    const bool isTag = std::ranges::all_of(
-        tag, [](char byte) { return (byte >= 'A' && byte <= 'Z') || IsAsciiDigit(byte); });
-    if (!isTag || (!tag.empty() && IsAsciiDigit(tag.front()))) {
+    if (!MayBeginHl7Tag(tag)) {
         return Answer::No;
     }
     return text.size() <= kTagLength                          ? Answer::NeedsMore

@@ -1,8 +1,10 @@
 // The separator bytes of one syntax. A plain value: copy it freely.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <cstring>
+#include <string_view>
 
 // How a delimiter inside a value is written.
 enum class EscapeStyle : std::uint8_t {
@@ -62,3 +64,15 @@ struct EdiDelimiters {
                 repetitionSeparator | releaseCharacter | tagSeparator) == 0;
     }
 };
+
+// A tag of HL7 has three capitals or digits. A shorter line, or one with other characters, is text.
+inline constexpr std::size_t kHl7TagLength = 3;
+constexpr bool MayBeginHl7Tag(std::string_view text) {
+    const auto isCapital = [](char byte) { return byte >= 'A' && byte <= 'Z'; };
+    return text.empty() || (isCapital(text.front()) && std::ranges::all_of(text, [&](char byte) {
+                                return isCapital(byte) || (byte >= '0' && byte <= '9');
+                            }));
+}
+constexpr bool IsHl7Tag(std::string_view text) {
+    return text.size() == kHl7TagLength && MayBeginHl7Tag(text);
+}

@@ -248,8 +248,8 @@ int RenderSegment(const EdiSegment& segment, const EdiDelimiters& delimiters, Se
     RETURN_IF_ERROR(layout == SegmentLayout::Record
                         ? renderer.WriteRecord()
                         : renderer.WriteElements(layout == SegmentLayout::Hl7Header));
-    // Readers of HL7 pass over a line that is only a tag. A longer one is text.
-    const bool isText = segment.ElementCount() == 0 && segment.Tag().size() > 3;
+    // Readers of HL7 pass over a line that is only a tag. Any other is text.
+    const bool isText = segment.ElementCount() == 0 && !IsHl7Tag(segment.Tag());
     if (out.Length() == tagEnd && !isText && delimiters.escapeStyle == EscapeStyle::Hl7 &&
         delimiters.elementSeparator != 0) {
         RETURN_IF_ERROR(out.AppendChar(delimiters.elementSeparator));
