@@ -30,7 +30,7 @@ void SFTP::Reset() {
     overwrite = true;
     ClearAttributes();
     entries_.clear();
-    queue_.clear();
+    ResetQueue();
     freeSpace_ = totalSpace_ = 0;
     downloadStream_ = uploadStream_ = nullptr;
 }

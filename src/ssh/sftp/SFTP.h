@@ -33,7 +33,7 @@ public:
     [[nodiscard]] int Upload();
     [[nodiscard]] int Append();
     void QueueFile(const char* local, const char* remote);
-    void ResetQueue() { queue_.clear(); }
+    void ResetQueue();
     // Each takes the place of the local file.
     void SetDownloadStream(HostStream* stream) { downloadStream_ = stream; }
     void SetUploadStream(HostStream* stream) { uploadStream_ = stream; }

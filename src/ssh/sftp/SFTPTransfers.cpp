@@ -35,6 +35,11 @@ void SFTP::QueueFile(const char* local, const char* remote) {
     queue_.push_back({std::string(ViewOf(local)), std::string(ViewOf(remote))});
 }
 
+void SFTP::ResetQueue() {
+    queue_.clear();
+    queueLeftBy_ = nullptr;
+}
+
 // The queue is a part of the order. What is left of it goes first the next time, in the same
 // direction.
 int SFTP::Transfer(Operation operation, MakeTransfer make, bool appends) {

@@ -106,6 +106,21 @@ TEST_F(SftpHandlersTest, TheRestOfAQueueServesNoOtherDirection) {
     ASSERT_OK(host, Call(SFTP_DO(UPLOAD)));
     EXPECT_EQ(server_.Folder().Content("c"), "c");
     ASSERT_OK(host, Download("a"));
+
+    // Without the rest, the queue may serve any direction.
+    for (const int method : {SFTP_DO(RESET_QUEUE), SFTP_DO(RESET)}) {
+        SftpHost other(server_);
+        other.SetNumber(SFTP_PROP(SSH_PORT), 1);  // where nobody listens
+        other.CallWith(SFTP_DO(QUEUE_FILE), "x", "x");
+        EXPECT_NE(other.Call(SFTP_DO(UPLOAD)), 0);
+        other.Call(method);
+        other.SetNumber(SFTP_PROP(SSH_PORT), server_.Port());
+        other.Set(SFTP_PROP(SSH_USER), "tester");
+        other.Set(SFTP_PROP(SSH_PASSWORD), "secret");
+        other.CallWith(SFTP_DO(QUEUE_FILE), other.folder.At("a").c_str(), "a");
+        ASSERT_OK(other, Call(SFTP_DO(DOWNLOAD)));
+        EXPECT_EQ(other.folder.Content("a"), "a");
+    }
 }
 
 // In every event of a logon, an upload, a download and a listing, one after the other.
