@@ -1,17 +1,19 @@
 #include "ftp/FtpDataConnection.h"
 
+#include <utility>
+
 #include "ftp/FtpTransfer.h"
 #include "net/NetEvents.h"
 #include "net/tls/PeerVerification.h"
 #include "net/tls/engine/TlsErrors.h"
 
 void FtpDataConnection::SetSecure(bool on) {
-    isSecure_ = on;
+    awaitsAnswer_ = on;
     SetSslActive(false);
 }
 
 void FtpDataConnection::OnAccepted() {
-    if (isSecure_ && GetTlsChannel() == nullptr) {
+    if (std::exchange(awaitsAnswer_, false)) {
         // Its failure closes the connection, which tells the transfer.
         IsTransportUp() ? void(StartTls()) : SetSslActive(true);
     }
@@ -32,10 +34,9 @@ bool FtpDataConnection::IsDrainedAfterTls() const {
 }
 
 int FtpDataConnection::FireConnected(int code, const char* description) {
-    const bool awaitsTls = isSecure_ && GetTlsChannel() == nullptr;
     if (transfer_ != nullptr && code != 0) {
         transfer_->OnClosed(code, description);
-    } else if (transfer_ != nullptr && !awaitsTls) {
+    } else if (transfer_ != nullptr && !awaitsAnswer_) {
         transfer_->OnOpened();
     }
     return 0;

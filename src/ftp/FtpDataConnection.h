@@ -17,7 +17,8 @@ public:
     // Whether the next connection speaks TLS. Its handshake waits for the server's answer to the
     // command: some servers lose a hello that comes before.
     void SetSecure(bool on);
-    // The server has answered the command without refusing it.
+    bool AwaitsAnswer() const { return awaitsAnswer_; }
+    // The server has answered the command without refusing it, or seems to wait for the handshake.
     void OnAccepted();
     // Stops listening and ends the connection with a reset, without close_notify: after an orderly
     // close a server takes a short upload for complete.
@@ -35,6 +36,6 @@ private:
 
     SocketBase& control_;
     FtpTransfer* transfer_ = nullptr;
-    bool isSecure_ = false;
+    bool awaitsAnswer_ = false;  // before the handshake
     std::string certificateFault_;
 };

@@ -13,6 +13,8 @@ constexpr Failure kNoRemoteFile{146, "Please specify a remote file for upload."}
 constexpr Failure kFileExists{148, "LocalFile already exists and Overwrite is False."};
 constexpr Failure kNoFileTime{kFileCannotOpen,
                               "The time of the local file could not be read or set."};
+// Some servers answer a command only after the TLS handshake on its data connection.
+constexpr std::uint64_t kPatienceMillis = 2000;
 
 }  // namespace
 
@@ -76,20 +78,26 @@ int FTP::AwaitTransfer(FtpTransfer& transfer) {
     const auto mayWork = [&] {
         return (isTurnOfTransfer_ || !IsSocketOpen()) && transfer.HasWork();
     };
+    const std::uint64_t helloAt = platform::Ticks() + kPatienceMillis;
+    const auto isHelloDue = [&] { return data_.AwaitsAnswer() && platform::Ticks() >= helloAt; };
     isTurnOfTransfer_ = true;
     while (!isOver()) {
         Found found = Found::Nothing;
         RETURN_IF_ERROR(
-            ReadLineOr([&] { return isOver() || mayWork(); }, found, transfer.WakeAt()));
+            ReadLineOr([&] { return isOver() || mayWork() || isHelloDue(); }, found,
+                       std::min(transfer.WakeAt(), data_.AwaitsAnswer() ? helloAt : kNever)));
         if (found == Found::Final) {
             RETURN_IF_ERROR(RequireCompletion());
             if (announcement_.empty() && transfer.MayDoWithoutData()) {
                 transfer.Waive();
             }
         }
-        if (found == Found::Preliminary || found == Found::Final) {
-            transfer.OnAccepted();
+        const bool isAnswered = found == Found::Preliminary || found == Found::Final;
+        if (isAnswered || isHelloDue()) {
             data_.OnAccepted();
+        }
+        if (isAnswered) {
+            transfer.OnAccepted();
         } else if (mayWork()) {
             // Between two blocks, replies and the other instances get their turn.
             isTurnOfTransfer_ = false;

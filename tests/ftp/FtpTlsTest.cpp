@@ -107,6 +107,14 @@ TEST_P(FtpTlsTest, StartsOnDataConnectionsWhenTheServerIsReady) {
     }
 }
 
+// Others reply only after the handshake.
+TEST_P(FtpTlsTest, DoesNotWaitForAReplyThatWaitsForTheHandshake) {
+    ASSERT_TRUE(server_.Start(ScriptedFtpServer()));
+    FtpHost& ftp = Client(kExplicit);
+    EXPECT_EQ(ftp.Download("handshake-first"), "0") << ftp.trail;
+    EXPECT_EQ(ftp.folder.Content("down").size(), 8000u);
+}
+
 TEST_P(FtpTlsTest, NoDownloadPassesForWholeThatWasCutOnTheWay) {
     for (const peers::ServerSetup& setup : {Vsftpd(), Proftpd()}) {
         peers::Server server, proxy;

@@ -104,7 +104,11 @@ class Session:
     def SIZE(self, _):
         self.say("213 %d" % len(TEXT))
 
-    def open_data(self):
+    def open_data(self, name=""):
+        if name == "handshake-first":
+            data = secured(self.listener.accept()[0], "rsa.pem")
+            self.say("150 Opening")
+            return data
         self.say("150 Opening")
         if self.listener:
             return self.listener.accept()[0]
@@ -123,7 +127,7 @@ class Session:
             return
         if name == "endless-reply":
             return self.say("150-" + "x" * (17 << 20))
-        data, last = self.open_data(), "226 Done"
+        data, last = self.open_data(name), "226 Done"
         try:
             if name == "early":
                 self.say("250 Done")
