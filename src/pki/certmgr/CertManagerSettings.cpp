@@ -1,5 +1,7 @@
 // The settings of a CertManager.
 #include <algorithm>
+#include <charconv>
+#include <cstdint>
 
 #include "json/JsonParser.h"
 #include "pki/certmgr/CertManager.h"
@@ -24,10 +26,14 @@ bool IsArrayOrNothing(std::string_view text) {
            (text.starts_with('[') && parser.ParseText(text) == 0 && parser.IsComplete());
 }
 
+// A larger one would wrap, and may well become small.
 bool IsNumber(std::string_view text) {
     const bool isHex = text.starts_with("0x") || text.starts_with("0X");
     text.remove_prefix(isHex ? 2 : text.starts_with('-') || text.starts_with('+') ? 1 : 0);
-    return !text.empty() && std::ranges::all_of(text, isHex ? IsHexDigit : IsAsciiDigit);
+    std::uint32_t size = 0;
+    const char* const textEnd = text.data() + text.size();
+    const auto [end, error] = std::from_chars(text.data(), textEnd, size, isHex ? 16 : 10);
+    return error == std::errc() && end == textEnd && size <= INT32_MAX;
 }
 
 // A setting of new certificates where 0, which any other text would give, does harm.

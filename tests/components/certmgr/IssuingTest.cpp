@@ -141,8 +141,9 @@ TEST_F(IssuingTest, WhatItMakesPassesAStrictVerifier) {
 }
 
 TEST_F(IssuingTest, RefusesSettingsThatItCannotHonour) {
-    for (const char* setting : {"CertValidityTime=abc", "CertValidityTime=", "CertKeyLength=2k",
-                                "CertUsageFlags=signing", "CertValidityOffset=-"}) {
+    for (const char* setting :
+         {"CertValidityTime=abc", "CertValidityTime=", "CertKeyLength=2k", "CertUsageFlags=signing",
+          "CertValidityOffset=-", "CertValidityTime=4294967297"}) {
         EXPECT_EQ(host_.Do(METHOD(CONFIG), {setting}), 432) << setting;
         EXPECT_TRUE(host_.LastError().ends_with(" is no number.")) << host_.LastError();
     }
