@@ -86,6 +86,7 @@ void MailClient::TakeOrder() {
     copy(order_->account.authorizationIdentity, account_.authorizationIdentity.View());
     copy(order_->localFile, localFile.View());
     order_->mechanism = authMechanism;
+    order_->startMode = GetSSLStartMode();
     if (const int code = (*take_)(); code != 0) {
         Fail(code, LastErrorText());
     }
@@ -99,7 +100,7 @@ bool MailClient::SuitsOrder() const {
     return order_->suitsAnySession ||
            (!isOther(order_->account.user.View(), session_.user) &&
             !isOther(order_->account.password.View(), session_.password.View()) &&
-            GetSSLStartMode() == session_.startMode);
+            order_->startMode == session_.startMode);
 }
 
 void MailClient::OnOperationEnding(int /*code*/) {
@@ -147,7 +148,7 @@ int MailClient::OpenConnection() {
 }
 
 int MailClient::ConnectAndGreet() {
-    const SslStartMode mode = GetSSLStartMode();
+    const SslStartMode mode = order_->startMode;
     const bool upgrades = mode == SslStartMode::Explicit ||
                           (mode == SslStartMode::Automatic &&
                            std::ranges::count(protocol_.plainPorts, GetRemotePort()) > 0);

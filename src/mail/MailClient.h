@@ -189,6 +189,7 @@ private:
 
         MailAccount account;
         AuthMechanism mechanism = AuthMechanism::Login;
+        SslStartMode startMode = SslStartMode::None;
         ByteString localFile;
         bool suitsAnySession = false;
     };

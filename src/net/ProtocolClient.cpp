@@ -206,11 +206,11 @@ int ProtocolClient::SetPendingError(int code, std::string_view text) {
 // --- TLS ---
 
 void ProtocolClient::SetSSLStartMode(SslStartMode mode) {
-    if (mode != protocol_.sslStartMode) {
-        protocol_.sslStartMode = mode;
-        OnSSLStartModeChanged();
+    protocol_.sslStartMode = mode;
+    // A running operation may be about to connect, and would do so in the clear.
+    if (!IsBusy()) {
+        SetSslActive(mode == SslStartMode::Automatic || mode == SslStartMode::Implicit);
     }
-    SetSslActive(mode == SslStartMode::Automatic || mode == SslStartMode::Implicit);
 }
 
 void ProtocolClient::SetSSLEnabled(bool on) {

@@ -46,7 +46,8 @@ public:
 
     // --- TLS. ---
     SslStartMode GetSSLStartMode() const { return protocol_.sslStartMode; }
-    // Automatic and Implicit switch TLS on for the next connect, the others off.
+    // Automatic and Implicit switch TLS on for the next connect, the others off. An operation goes
+    // by the mode that it began with.
     void SetSSLStartMode(SslStartMode mode);
     bool GetSSLEnabled() const { return GetSSLStartMode() != SslStartMode::None; }
     void SetSSLEnabled(bool on);
@@ -132,7 +133,6 @@ protected:
     // Collects the reply. An override calls it for what belongs to the reply.
     int FireDataIn(std::string_view bytes, bool endOfLine) override;
 
-    virtual void OnSSLStartModeChanged() {}
     // Runs before each step of WaitForReply, and ends it with a result other than 0. Who has more
     // to do than waiting calls PostToSelf.
     virtual int PollReply() { return 0; }

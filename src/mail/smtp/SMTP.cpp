@@ -80,8 +80,9 @@ int SMTP::OpenSession() {
     if (IsConnected()) {
         return 0;
     }
-    if (hello_.empty()) {
-        RETURN_IF_ERROR(ReportSocketError(platform::HostName(&hello_)));
+    if (options_.hello.empty()) {
+        RETURN_IF_ERROR(ReportSocketError(platform::HostName(&options_.hello)));
+        choices_.hello = choices_.hello.empty() ? options_.hello : choices_.hello;
     }
     RETURN_IF_ERROR(OpenConnection());
     BeginExchange();
@@ -101,7 +102,7 @@ int SMTP::RequestTls() {
 }
 
 int SMTP::SendHello() {
-    const std::string name = hello_.substr(0, kLongestHello);
+    const std::string name = options_.hello.substr(0, kLongestHello);
     if (options_.useEhlo) {
         ReplyKind kind{};
         RETURN_IF_ERROR(SendLine(CommandLine("EHLO", name)));

@@ -51,6 +51,7 @@ struct SmtpOptions {
     bool stopOnCcErrors = true;
     bool stopOnBccErrors = false;
     bool sendRset = true;
+    std::string hello;
 };
 
 class SMTP : public MailClient {
@@ -114,8 +115,8 @@ public:
     [[nodiscard]] int GetMessageBytes(std::string_view& bytes) const;
     [[nodiscard]] int SetMessageBytes(std::string_view bytes);
 
-    bool GetUseEhlo() const { return options_.useEhlo; }
-    void SetUseEhlo(bool on) { options_.useEhlo = on; }
+    bool GetUseEhlo() const { return choices_.useEhlo; }
+    void SetUseEhlo(bool on) { choices_.useEhlo = on; }
     const SettingTable& GetSettingTable() const override;
 
     ByteString returnPath;
@@ -127,6 +128,7 @@ protected:
     // The second part.
     [[nodiscard]] int SendOnSession();
     [[nodiscard]] int WriteQueueFile(std::string_view folder, const char*& path);
+    void TakeOrder() override;
     void OnOperationEnding(int code) override;
     virtual void ResetHeaders();
     [[nodiscard]] int StoreText(std::string_view text);
@@ -196,8 +198,8 @@ private:
     int ConfigHeadersString(const ConfigSetting& request, ByteString& reply);
     int ConfigOtherHeaders(const ConfigSetting& request, ByteString& reply);
 
-    SmtpOptions options_;
-    std::string hello_;
+    SmtpOptions choices_;
+    SmtpOptions options_;  // those of the running action
     std::array<ByteString, 3> recipientTexts_;
     bool expanding_ = false;
 

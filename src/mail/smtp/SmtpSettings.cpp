@@ -19,8 +19,7 @@ int StoreEncoded(ByteString& field, Encode encode) {
 
 void SMTP::Reset() {
     Init();
-    options_ = {};
-    hello_.clear();
+    choices_ = {};
     message_.headers.Reset();
     message_.recipients.RemoveAnswers();
     MailMessage fresh;
@@ -101,7 +100,7 @@ int SMTP::SetMessageBytes(std::string_view bytes) {
 }
 
 const SettingTable& SMTP::GetSettingTable() const {
-    constexpr auto kOptions = &SMTP::options_;
+    constexpr auto kOptions = &SMTP::choices_;
     constexpr auto kMessage = &SMTP::message_;
     static constexpr SettingRow kRows[] = {
         FieldSetting<kOptions, &SmtpOptions::allowEmptyTo>(
@@ -112,7 +111,7 @@ const SettingTable& SMTP::GetSettingTable() const {
         FunctionSetting<&SMTP::ConfigCharsetMode>(
             "CharsetMode", "0",
             "1: the texts are Shift-JIS, and travel as ISO-2022-JP; set it before them"),
-        FieldSetting<&SMTP::hello_>(
+        FieldSetting<kOptions, &SmtpOptions::hello>(
             "Hello", "", "Argument of EHLO and HELO; becomes the machine's name when it is empty"),
         FieldSetting<kOptions, &SmtpOptions::keepQueue>(
             "KeepQueue", "False", "A sent queue file is renamed to \".sent\" and not deleted"),

@@ -30,6 +30,11 @@ int SMTP::ComposeMessage(std::string_view verb) {
     return 0;
 }
 
+void SMTP::TakeOrder() {
+    options_ = choices_;
+    MailClient::TakeOrder();
+}
+
 void SMTP::OnOperationEnding(int code) {
     MailClient::OnOperationEnding(code);
     bodyInUse_ = transferring_ = false;

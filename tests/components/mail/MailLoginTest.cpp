@@ -157,6 +157,29 @@ TEST(MailLoginTest, ARefusedUpgradeLeavesNoConnectionForASecret) {
     }
 }
 
+// What a handler sets for the next partner would otherwise put the login of this one in the clear.
+TEST(MailLoginTest, AHandlerCannotTakeTlsFromTheRunningConnect) {
+    const Dialogue servers[] = {Dialogue::Imap({{"STARTTLS", "$ NO never\r\n"}}),
+                                Dialogue::Pop({{"STLS", "-ERR never\r\n"}}),
+                                Dialogue::Smtp({{"STARTTLS", "454 never\r\n"}})};
+    for (const Protocol protocol : kProtocols) {
+        const Dialogue& server = servers[int(protocol)];
+        for (const int mode : {1, 2}) {
+            for (int position = 0, seen = 1; seen > position; ++position) {
+                SCOPED_TRACE(testing::Message() << int(protocol) << " " << mode << " " << position);
+                const auto host = MakeHost(protocol, server.Port());
+                host->SetNumber(host->ids.startMode, mode);
+                seen = 0;
+                host->handler = [&](int, void**) {
+                    return seen++ == position ? host->SetNumber(host->ids.startMode, 3) : 0;
+                };
+                EXPECT_NE(host->Connect(), 0);
+            }
+        }
+        EXPECT_FALSE(Contains(server.Heard(), "alice") || Contains(server.Heard(), "AUTH"));
+    }
+}
+
 TEST(MailLoginTest, AReplyInjectedBehindStartTlsIsNotBelieved) {
     peers::Server server;
     ASSERT_TRUE(server.Start({.arguments = {"python3", "-c", R"(
