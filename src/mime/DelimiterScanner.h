@@ -26,6 +26,9 @@ public:
     // `content` is never empty with Found::Content, and lies in the input or in the scanner.
     Found Next(std::string_view& input, bool last, std::string_view& content);
 
+    // Whether only blanks followed the boundary in the last delimiter line.
+    bool WasLineBlank() const { return wasLineBlank_; }
+
 private:
     enum class State { InContent, Matching, BehindDash, InDelimiterLine, Closed };
 
@@ -43,4 +46,5 @@ private:
     bool followsCr_ = false;
     bool sawDelimiter_ = false;
     bool takesCr_ = true;
+    bool wasLineBlank_ = true;
 };

@@ -13,6 +13,8 @@ public:
 
     // Drops the rest of this part. 447 when no other follows.
     [[nodiscard]] int NextPart();
+    // Whether the delimiter line before this part holds nothing else.
+    bool HasPlainDelimiter() const { return scanner_.WasLineBlank(); }
 
 private:
     int Fill() override;

@@ -55,8 +55,7 @@ const SettingTable& TcpDaemon::GetSettingTable() const {
         FieldSetting<&T::listener_, &Listener::handshakeTimeoutSeconds>(
             "DefaultConnectionTimeout", "0",
             "Seconds that a client may take for its TLS handshake; with 0, the connection's "
-            "Timeout "
-            "or, where that is 0 too, 30"),
+            "Timeout or, where that is 0 too, 30"),
         FieldSetting<&T::Tls, &TlsSettings::enabledCipherSuites>(
             "DefaultSSLEnabledCipherSuites", "", "Another name of SSLEnabledCipherSuites"),
         FunctionSetting<&T::ConfigOptional<&TcpOptions::inBufferSize>>(

@@ -371,6 +371,10 @@ TEST(SmimeForgeryTest, WhatSurroundsASignatureInsideAnEncryptionIsText) {
         const std::size_t at = whole.rfind(behind) + behind.size();
         return std::string(whole).insert(at, inserted);
     };
+    const auto delimited = [](const std::string& line) {
+        std::string message = Signed("");
+        return message.replace(message.rfind("--b\r\n"), 5, line);
+    };
     // The last byte of the certificate, which stands before the signers.
     std::string changedCertificate =
         Entity::Multipart("sha-256", kOrderEntity, Sign(kOrderEntity)).Whole();
@@ -389,6 +393,10 @@ TEST(SmimeForgeryTest, WhatSurroundsASignatureInsideAnEncryptionIsText) {
         {sound.headers + "a preamble\r\n" + sound.body, "0"},
         {sound.headers + "a pre\xC4mble\r\n" + sound.body},
         {with("Content-Type: application/pkcs7-signature", "; a=\xE4")},
+        {delimited("--b \t\r\n"), "0"},
+        {delimited("--b\r\xE4\1\r\n")},  // a block of noise behind a delimiter
+        {delimited("--b -\r\n")},
+        {delimited("--b-\r\n")},
         {Entity::Multipart("sha-256", kOrderEntity, Sign(kOrderEntity)).Whole(), "0"},
         {Entity::Multipart("sha-256", kOrderEntity, Sign(kOrderEntity) + " \r\n").Whole(), "0"},
         {Entity::Multipart("sha-256", kOrderEntity, Sign(kOrderEntity) + "\1").Whole()},

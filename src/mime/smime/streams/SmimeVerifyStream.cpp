@@ -44,7 +44,7 @@ int SmimeVerifyStream::StartMultipart() {
     RETURN_IF_ERROR(digest == nullptr ? digests_.AddAll() : digests_.Add(*digest));
     state_ = State::FirstPart;
     RETURN_IF_ERROR(options_.checksSurroundings ? SkipPreamble() : 0);
-    return Relay(*parts_, parts_->NextPart());
+    return EnterNextPart();
 }
 
 int SmimeVerifyStream::SkipPreamble() {
@@ -54,6 +54,12 @@ int SmimeVerifyStream::SkipPreamble() {
         RETURN_IF_ERROR(IsPlainHeaderText(block) ? 0 : ReportFailure(kMessageMalformed));
     } while (!block.empty());
     return 0;
+}
+
+int SmimeVerifyStream::EnterNextPart() {
+    RETURN_IF_ERROR(Relay(*parts_, parts_->NextPart()));
+    const bool isSound = !options_.checksSurroundings || parts_->HasPlainDelimiter();
+    return isSound ? 0 : ReportFailure(kMessageMalformed);
 }
 
 int SmimeVerifyStream::SkipSignatureHeaders() {
@@ -70,7 +76,7 @@ int SmimeVerifyStream::PassFirstPart() {
     std::string_view block;
     RETURN_IF_ERROR(Relay(*parts_, parts_->Take(block)));
     if (block.empty()) {
-        RETURN_IF_ERROR(Relay(*parts_, parts_->NextPart()));
+        RETURN_IF_ERROR(EnterNextPart());
         RETURN_IF_ERROR(SkipSignatureHeaders());
         return ReportReaderFailure(ReadLeadingFields());
     }

@@ -35,6 +35,7 @@ private:
     int Fill() override;
     int StartMultipart();
     int SkipPreamble();
+    int EnterNextPart();
     int SkipSignatureHeaders();
     int PassFirstPart();
     int NormalizeLineEndings(std::string_view block);
