@@ -8,6 +8,7 @@
 namespace {
 
 constexpr Failure kNothingToResume{145, "Local file does not exist and StartByte > 0"};
+constexpr Failure kStartsBehindEnd{kFileTooShort, "The remote file ends before StartByte."};
 constexpr char kBrokenModeZ[] = "The compressed data of MODE Z are damaged or incomplete.";
 
 }  // namespace
@@ -85,6 +86,9 @@ void FtpDownload::CheckSize(std::string_view announcement) {
     const std::optional<std::int64_t> announced =
         RestartOffset() <= 0 && !codec_.inUse ? AnnouncedSize(announcement) : std::nullopt;
     const std::int64_t size = expectedSize_.value_or(announced.value_or(0));
+    if (isBinary_ && RestartOffset() > expectedSize_.value_or(INT64_MAX)) {
+        return FailConnection(kStartsBehindEnd.code, kStartsBehindEnd.text);
+    }
     if (isBinary_ && count_ < size) {
         FailConnection(platform::kConnectionAborted, "The data connection ended after " +
                                                          std::to_string(count_) + " of " +

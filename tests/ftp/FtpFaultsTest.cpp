@@ -37,6 +37,10 @@ TEST_F(FtpFaultsTest, NoDownloadPassesForWholeThatIsNot) {
         EXPECT_EQ(ftp.folder.Content("down").size(), result == "0" ? 8000u : 0u);
         EXPECT_EQ(ftp.Command("NOOP"), "200 NOOP") << c.name;
     }
+    ASSERT_EQ(ftp.Call(FTP_ID(DO_CONFIG), "UseModeZ=False"), 0);
+    ftp.Set(FTP_ID(START_BYTE), "8001");
+    EXPECT_EQ(ftp.Fetch("whole"), "10 The remote file ends before StartByte.");
+    ftp.Set(FTP_ID(START_BYTE), "");
     ftp.folder.Put("down", "old");
     EXPECT_NE(ftp.Download("refused"), "0");
     EXPECT_EQ(ftp.folder.Content("down"), "old");
