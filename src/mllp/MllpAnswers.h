@@ -5,7 +5,7 @@
 #pragma once
 
 #include <cstdint>
-#include <deque>
+#include <list>
 #include <string>
 #include <string_view>
 
@@ -45,7 +45,7 @@ public:
 
 private:
     std::string start_;
-    std::deque<std::string> sent_;
+    std::list<std::string> sent_;   // an empty deque takes memory, and a close must not fail
     int received_ = 0;              // messages, since ours
     std::uint64_t answeredAt_ = 0;  // 0: not yet
     bool acknowledges_ = false;

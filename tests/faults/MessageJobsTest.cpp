@@ -54,6 +54,20 @@ TEST_P(MessageJobsTest, AnMllpMessageIsAcknowledgedWhenItIsStored) {
     }
 }
 
+TEST_P(MessageJobsTest, AnMllpClientIsNeverHalfClosed) {
+    for (FailingCalls calls(GetParam()); calls.Next();) {
+        const RawSocket listener = RawSocket::Listener();
+        MllpClientHost client(1);
+        ASSERT_EQ(client.Connect(listener.Port()), 0);
+        client.SetNumber(QUORVELEDI_MLLPCLIENT_TIMEOUT, 0);
+        calls.Run([&] { return client.Disconnect(); });
+        SCOPED_TRACE(calls.Name());
+        client.SetNumber(QUORVELEDI_MLLPCLIENT_TIMEOUT, 60);
+        EXPECT_EQ(client.IsConnected() ? 0 : client.Connect(listener.Port()), 0);
+        EXPECT_EQ(client.Send("a message"), 0) << client.LastError();
+    }
+}
+
 INSTANTIATE_TEST_SUITE_P(Each, MessageJobsTest, testing::ValuesIn(FailingCalls::Kinds()),
                          FailingCalls::NameOf);
 

@@ -1,6 +1,7 @@
 #include "net/tcp/Farewell.h"
 
 #include <algorithm>
+#include <new>
 #include <utility>
 
 #include "platform/system.h"
@@ -21,11 +22,15 @@ std::shared_ptr<Farewell> Farewell::Begin(platform::Mailbox& mailbox, platform::
     farewell->socket_.SetLinger(false, 0);  // else its close could block
     farewell->socket_.EndOutput();
     farewell->startedAt_ = farewell->heardAt_ = platform::Ticks();
-    farewell->number_ = mailbox.Add(*farewell, farewell);
-    if (farewell->socket_.Watch(mailbox, farewell->number_) != 0) {
-        farewell->End();
-    } else {
-        farewell->LookAgainLater();
+    try {
+        farewell->number_ = mailbox.Add(*farewell, farewell);
+        if (farewell->socket_.Watch(mailbox, farewell->number_) != 0) {
+            farewell->End();
+        } else {
+            farewell->LookAgainLater();
+        }
+    } catch (const std::bad_alloc&) {
+        farewell->End();  // the socket's owner has closed it in any case
     }
     return farewell;
 }
