@@ -68,7 +68,7 @@ int CertStore::CheckStoreType(StoreType requested) {
 }
 
 int CertStore::SelectBySubject(std::string_view subject, ByteString* trace) {
-    SecretString wanted, password;
+    SecretString wanted;
     RETURN_IF_ERROR(subject_.Assign(subject));
     // Hosts give back the subject that they were shown, which is UTF-8 whatever the page.
     const bool isUtf8 = ByteString(subject_.View()).Utf8ToUtf16Le() == 0;
@@ -77,9 +77,21 @@ int CertStore::SelectBySubject(std::string_view subject, ByteString* trace) {
         Select({});
         return wanted.IsEmpty() ? 0 : SearchSystemStore(*place, wanted.View());
     }
-    RETURN_IF_ERROR(HostTextToUtf8(password_.View(), GetCodePage(), password));
-    RETURN_IF_ERROR(OpenContents({store_.View(), password.View(), true}, trace));
+    RETURN_IF_ERROR(OpenWithPassword(trace));
     return SelectInContents(wanted.View());
+}
+
+int CertStore::OpenWithPassword(ByteString* trace) {
+    SecretString password;
+    RETURN_IF_ERROR(HostTextToUtf8(password_.View(), GetCodePage(), password));
+    const int code = OpenContents({store_.View(), password.View(), true}, trace);
+    // Older versions have encrypted keys with the bytes of the host's page.
+    if (code == 0 || password.View() == password_.View() ||
+        OpenContents({store_.View(), password_.View(), true}, nullptr) != 0) {
+        return code;
+    }
+    SetErrorText({});
+    return 0;
 }
 
 int CertStore::OpenContents(const StoreInput& input, ByteString* trace) {

@@ -145,6 +145,7 @@ private:
 
     void Select(StoreSelection selection);
     int TakeSubject();
+    [[nodiscard]] int OpenWithPassword(ByteString* trace);
     int OpenContents(const StoreInput& input, ByteString* trace);
     int SelectInContents(std::string_view subject);
     int SearchSystemStore(platform::StorePlace place, std::string_view subject);

@@ -179,11 +179,17 @@ TEST_F(IssuingTest, TextsOfTheCodePageReachOthersWhole) {
                       password = "gehe\xDF";  // in both pages
     Tool({"openssl", "pkcs12", "-export", "-in", KeyFile("leaf.crt"), "-inkey", KeyFile("rsa.pem"),
           "-passout", "pass:geheß", "-out", "theirs.pfx"});
+    // Older versions took the bytes of the password as they were.
+    Tool({"openssl", "pkcs8", "-topk8", "-in", KeyFile("rsa.pem"), "-passout", "pass:" + password,
+          "-out", "older.key"});
     for (const int page : {1252, 28591}) {
         SCOPED_TRACE(page);
         host_.Config("CodePage=" + std::to_string(page));
         host_.NameStore(folder_.At("theirs.pfx"), 2, password);
         ASSERT_EQ(host_.Set(PROPERTY(CERT_SUBJECT), "*"), 0) << host_.LastError();
+        host_.NameStore(folder_.At("older.key"), 99, password);
+        EXPECT_EQ(host_.Set(PROPERTY(CERT_SUBJECT), "*"), 0) << host_.LastError();
+        EXPECT_EQ(host_.LastError(), "");
         host_.NameStore(folder_.At("own.pfx"), 2, password);
         ASSERT_EQ(host_.Do(METHOD(CREATE_CERTIFICATE), {"CN=" + size, 1}), 0);
         ASSERT_EQ(host_.Do(METHOD(EXPORT_CERTIFICATE), {folder_.At("export.pfx"), password}), 0);
