@@ -172,7 +172,7 @@ UsedComponent UsedSmtp() {
             .start = StartSmtp,
             .interruptedAt = "PITrail",
             .survivors = kSurvivors,
-            .ownEachTime = {"setting LocalPort"},
+            .ownEachTime = {"setting LocalPort", "setting SocketHandle"},
             .lastAnswers = LastHeaders()};
 }
 

@@ -213,6 +213,7 @@ TEST(PeerCertificateTest, TrustsTheBundleAndKeepsTheHostsErrorQueue) {
     EXPECT_EQ(crypto->ERR_peek_last_error(), hostError);
 }
 
+#ifndef SANITIZED  // sanitizers need descriptors themselves when they first meet a type
 // What the first checks found missing must not stay missing for the whole process, so this has one
 // of its own.
 TEST(PeerCertificateTest, AMomentWithoutDescriptorsDoesNoLastingHarm) {
@@ -241,6 +242,7 @@ TEST(PeerCertificateTest, AMomentWithoutDescriptorsDoesNoLastingHarm) {
     };
     EXPECT_EXIT(_exit(check() ? 0 : 1), testing::ExitedWithCode(0), "");
 }
+#endif
 
 TEST(PeerCertificateTest, ThreadsKeepTheirOwnLists) {
     const auto checkOften = [](const char* trusted, int code) {
