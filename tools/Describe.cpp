@@ -14,8 +14,10 @@
 #include <string>
 #include <string_view>
 
+#include "Markdown.h"
 #include "SettingsPages.h"
 #include "component/Components.h"
+#include "platform/network/address.h"
 
 namespace {
 
@@ -114,19 +116,54 @@ const char* KindName(EventParameterKind kind) {
     return kNames[static_cast<std::size_t>(kind)];
 }
 
-const char* AccessName(const PropertyRow& row) {
-    if (row.set == nullptr) {
-        return "read only";
+// The first cells of a row: a property, method or event with its constant in the header.
+std::string NameCells(int id, const char* name, const char* constantStart) {
+    return "| " + std::to_string(id) + " | `" + name + "` | `" + constantStart + InWords(name) +
+           "` | ";
+}
+
+std::string ReadCell(const ComponentType& type, const PropertyRow& row) {
+    const std::unique_ptr<ObjectBase> engine = type.create();
+    Value value;
+    if (row.get(*engine, 0, value) != 0) {
+        return "";
     }
-    return row.get == nullptr ? "write only" : "read and write";
+    switch (row.kind) {
+        case ValueKind::Text:
+            return ValueCell(value.text);
+        case ValueKind::Bytes:
+            return ValueCell({value.text, static_cast<std::size_t>(value.length)});
+        case ValueKind::Boolean:
+            return value.number != 0 ? "`true`" : "`false`";
+        default:
+            return ValueCell(std::to_string(value.number));
+    }
+}
+
+// What a new instance answers, or why no such text can stand here. An indexed property has no value
+// before the host adds an entry.
+std::string DefaultCell(const ComponentType& type, const PropertyRow& row) {
+    if (row.set == nullptr || row.get == nullptr) {
+        return row.set == nullptr ? "read only" : "write only";
+    }
+    if (row.range != nullptr) {
+        return "";
+    }
+    const std::string cell = ReadCell(type, row);
+    std::string machine;
+    if (platform::HostName(&machine) == 0 && cell == ValueCell(machine)) {
+        return "the machine's name";
+    }
+    return cell == ReadCell(type, row) ? cell : "a new one";
 }
 
 std::string PropertyTable(const ComponentType& type) {
     std::string text =
-        "\n## Properties\n\n| Id | Property | Type | Access | Meaning |\n|---|---|---|---|---|\n";
+        "\n## Properties\n\n| Id | Property | Constant | Type | Default | Meaning |\n"
+        "|---|---|---|---|---|---|\n";
     for (const PropertyRow& row : type.properties) {
-        text += "| " + std::to_string(row.id) + " | `" + row.name + "` | " + KindName(row.kind) +
-                (row.range == nullptr ? "" : ", indexed") + " | " + AccessName(row) + " | " +
+        text += NameCells(row.id, row.name, "") + KindName(row.kind) +
+                (row.range == nullptr ? "" : ", indexed") + " | " + DefaultCell(type, row) + " | " +
                 row.summary + " |\n";
     }
     return text;
@@ -135,7 +172,7 @@ std::string PropertyTable(const ComponentType& type) {
 std::string MethodTable(const ComponentType& type) {
     std::string text =
         "\n## Methods\n\nThe numbers are places in the argument array.\n\n"
-        "| Id | Method | Arguments | Results | Effect |\n|---|---|---|---|---|\n";
+        "| Id | Method | Constant | Arguments | Results | Effect |\n|---|---|---|---|---|---|\n";
     for (const MethodRow& row : type.methods) {
         if (row.name == nullptr) {
             continue;
@@ -148,14 +185,14 @@ std::string MethodTable(const ComponentType& type) {
             list += (list.empty() ? "" : ", ") + std::to_string(i) + " " + name + " (" +
                     KindName(argument.kind) + ")";
         }
-        text += "| " + std::to_string(row.id) + " | `" + row.name + "` | " + lists[0] + " | " +
-                lists[1] + " | " + row.summary + " |\n";
+        text += NameCells(row.id, row.name, "DO_") + lists[0] + " | " + lists[1] + " | " +
+                row.summary + " |\n";
     }
     return text;
 }
 
 std::string EventTable(const ComponentType& type) {
-    std::string text = "\n## Events\n\n| Id | Event | Parameters |\n|---|---|---|\n";
+    std::string text = "\n## Events\n\n| Id | Event | Constant | Parameters |\n|---|---|---|---|\n";
     int index = 0;
     for (const EventType* event : type.events) {
         std::string list;
@@ -164,18 +201,16 @@ std::string EventTable(const ComponentType& type) {
             list += (list.empty() ? "" : ", ") + std::string(parameter.name) + " (" +
                     KindName(parameter.kind) + ")";
         }
-        text += "| " + std::to_string(++index) + " | `" + event->name + "` | " + list + " |\n";
+        text += NameCells(++index, event->name, "ON_") + list + " |\n";
     }
     return text;
 }
 
 std::string PageHead(const ComponentType& type) {
-    const std::string prefix = "`QUORVELEDI_" + UpperCase(type.name) + "_";
     return "# " + std::string(type.name) +
-           "\n\nWritten by `scripts/describe` from the tables of the component. The constants of\n"
-           "`quorveledi.h` are these names in words: " +
-           prefix + "...` for properties,\n" + prefix + "DO_...` for methods and " + prefix +
-           "ON_...` for events.\n";
+           "\n\nWritten by `scripts/describe` from the tables of the component. Its constants in\n"
+           "`quorveledi.h` begin with `QUORVELEDI_" +
+           UpperCase(type.name) + "_`. A new instance has the defaults.\n";
 }
 
 std::string PageBody(const ComponentType& type, const SettingsPages& settings) {

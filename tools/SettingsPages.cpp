@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cctype>
 
+#include "Markdown.h"
+
 namespace {
 
 constexpr char kUsage[] =
@@ -28,36 +30,9 @@ std::string FileName(const SettingTable& table) {
     return name + ".md";
 }
 
-// A bar would end the cell, and a line break the table.
-std::string Cell(std::string_view text) {
-    std::string cell;
-    for (const char c : text) {
-        switch (c) {
-            case '|':
-                cell += "\\|";
-                break;
-            case '\r':
-                cell += "\\r";
-                break;
-            case '\n':
-                cell += "\\n";
-                break;
-            case '\t':
-                cell += "\\t";
-                break;
-            default:
-                cell += c;
-        }
-    }
-    return cell;
-}
-
 std::string DefaultCell(const SettingDefault& initial) {
-    const std::string text = Cell(initial.text);
-    if (initial.kind != SettingDefault::Kind::Value) {
-        return text;
-    }
-    return text.empty() ? "empty" : "`" + text + "`";
+    return initial.kind == SettingDefault::Kind::Value ? ValueCell(initial.text)
+                                                       : Cell(initial.text);
 }
 
 }  // namespace

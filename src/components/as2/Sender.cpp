@@ -133,14 +133,14 @@ constexpr std::array kPayloadRows{
     CookieRow<&CookieTable::GetValue, &CookieTable::SetValue>(31, "CookieValue", "Its value"),
     Property<&Sender::GetEdiData, &Sender::SetEdiData>(
         32, "EDIData", "The payload; it takes the place of EDIInputFile"),
-    Property<&Sender::GetEdiType, &Sender::SetEdiType>(
-        33, "EDIType", "Content type of the payload; starts as application/edi-x12"),
+    Property<&Sender::GetEdiType, &Sender::SetEdiType>(33, "EDIType",
+                                                       "Content type of the payload"),
     Property<&Sender::GetEdiInputFile, &Sender::SetEdiInputFile>(
         34, "EDIInputFile",
         "File of the payload, of any size; it goes before an earlier EDIData, and sets "
         "EDIFileName"),
     Property<&Sender::GetEdiFileName, &Sender::SetEdiFileName>(
-        35, "EDIFileName", "The file name that the partner sees; starts as rfc1767.edi"),
+        35, "EDIFileName", "The file name that the partner sees"),
     PartnerText<&Sender::GetEncryptionAlgorithm, PartnerValue::EncryptionAlgorithm>(
         36, "EncryptionAlgorithm",
         "3DES at first; AESCBC128, AESCBC192, AESCBC256 and others; empty for no encryption"),
@@ -189,7 +189,7 @@ constexpr std::array kIdAndProxyRows{
     TextProperty<&Sender::GetProxyPassword, &Sender::SetProxyPassword>(
         65, "ProxyPassword", "Password for the HTTP proxy"),
     Property<&Sender::GetProxyPort, &Sender::SetProxyPort>(66, "ProxyPort",
-                                                           "Port of the HTTP proxy; starts as 80"),
+                                                           "Port of the HTTP proxy"),
     TextProperty<&Sender::GetProxyServer, &Sender::SetProxyServer>(67, "ProxyServer",
                                                                    "Name of the HTTP proxy"),
     Property<&Sender::GetProxySSLMode, &Sender::SetProxySSLMode>(

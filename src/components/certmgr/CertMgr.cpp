@@ -105,7 +105,7 @@ constexpr PropertyRow kProperties[] = {
     Property<&CertMgr::GetExportFormat, &CertMgr::SetExportFormat>(32, "ExportFormat",
                                                                    "Format of ExportCertificate"),
     Property<&CertMgr::GetExportPrivateKey, &CertMgr::SetExportPrivateKey>(
-        33, "ExportPrivateKey", "ExportCertificate includes the private key; starts at 1"),
+        33, "ExportPrivateKey", "ExportCertificate includes the private key"),
 };
 
 constexpr MethodRow kMethods[] = {

@@ -57,7 +57,7 @@ constexpr PropertyRow kProperties[] = {
     rows::Importance(24),
     rows::LastReply(25),
     rows::LocalHost(26),
-    rows::SmtpPort(27),
+    rows::MailPort(27),
     rows::MailServer(28),
     rows::MessageDate(29),
     Property<&Mailer::GetHtml, &Mailer::SetHtmlText>(
@@ -73,8 +73,7 @@ constexpr PropertyRow kProperties[] = {
     rows::OtherHeaders(38),
     Property<&Mailer::parseHtml, &Mailer::parseHtml>(
         39, "ParseHTML",
-        "Setting HTML collects the local files that it names, and derives MessageText; starts "
-        "True"),
+        "Setting HTML collects the local files that it names, and derives MessageText"),
     rows::Password(40),
     rows::Priority(41),
     rows::DispositionNotificationTo(42),

@@ -53,8 +53,7 @@ constexpr PropertyRow kProperties[] = {
     rows::LocalFile(14, "File that gets a fetched text or part, in place of MessageText"),
     rows::LocalHost(15),
     Property<&IMAP::mailbox, &IMAP::mailbox>(
-        16, "Mailbox",
-        "The mailbox to work on, the pattern to list, or the target of a copy; starts as Inbox"),
+        16, "Mailbox", "The mailbox to work on, the pattern to list, or the target of a copy"),
     Property<&IMAP::mailboxFlags>(17, "MailboxFlags", "The flags that the selected mailbox knows"),
     Property<&IMAP::GetMailboxListCount>(18, "MailboxListCount",
                                          "Mailboxes that the last action has listed"),
@@ -62,7 +61,7 @@ constexpr PropertyRow kProperties[] = {
     OfMailbox<&ImapMailboxEntry::name>(20, "MailboxListName", "Its name"),
     OfMailbox<&ImapMailboxEntry::separator>(21, "MailboxListSeparator",
                                             "What separates the levels of its name"),
-    rows::MailPort(22, "Port of the server; starts at 143"),
+    rows::MailPort(22),
     rows::MailServer(23),
     Property<&IMAP::GetMessageBytes, &IMAP::SetMessageBytes>(24, "MessageBytes",
                                                              "MessageText with its length"),

@@ -28,8 +28,9 @@ constexpr PropertyRow LastReply(int id) {
 constexpr PropertyRow LocalFile(int id, const char* summary) {
     return Property<&MailClient::localFile, &MailClient::localFile>(id, "LocalFile", summary);
 }
-constexpr PropertyRow MailPort(int id, const char* summary) {
-    return Property<&TcpSocket::GetRemotePort, &MailClient::SetServerPort>(id, "MailPort", summary);
+constexpr PropertyRow MailPort(int id) {
+    return Property<&TcpSocket::GetRemotePort, &MailClient::SetServerPort>(id, "MailPort",
+                                                                           "Port of the server");
 }
 constexpr PropertyRow MailServer(int id) {
     return Property<&TcpSocket::GetRemoteAddressText, &MailClient::SetServer>(
@@ -37,7 +38,7 @@ constexpr PropertyRow MailServer(int id) {
 }
 constexpr PropertyRow MailTimeout(int id) {
     PropertyRow row = Timeout(id);
-    row.summary = "Seconds of silence that end an action, 0 for no limit; starts at 60";
+    row.summary = "Seconds of silence that end an action, 0 for no limit";
     return row;
 }
 constexpr PropertyRow Password(int id) {

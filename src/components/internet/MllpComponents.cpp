@@ -10,7 +10,7 @@ namespace rows = socket_rows;
 using Client = MLLPClient;
 using Server = MLLPServer;
 
-constexpr char kVersionSummary[] = "1, or 2 with commit acknowledgements; starts at 2";
+constexpr char kVersionSummary[] = "1, or 2 with commit acknowledgements";
 constexpr char kInputDataSummary[] = "Content of the next message";
 constexpr char kInputFileSummary[] = "File with the next message, until InputData is written";
 constexpr char kOutputDataSummary[] =

@@ -25,7 +25,7 @@ constexpr PropertyRow kProperties[] = {
     rows::LastReply(12),
     rows::LocalFile(13, "File that Retrieve also writes, unless MaxLines is set; it is replaced"),
     rows::LocalHost(14),
-    rows::MailPort(15, "Port of the server; starts at 110"),
+    rows::MailPort(15),
     rows::MailServer(16),
     Property<&POP::maxLines, &POP::maxLines>(
         17, "MaxLines", "Above 0: Retrieve gets only so many lines of the body"),

@@ -27,9 +27,6 @@ constexpr PropertyRow SmtpMechanism(int id) {
                      "0 LOGIN, 1 CRAM-MD5, 2 NTLM, 4 PLAIN, 6 GSSAPI, 7 XOAUTH2; the first two "
                      "only with User and Password");
 }
-constexpr PropertyRow SmtpPort(int id) {
-    return MailPort(id, "Port of the server; starts at 25");
-}
 constexpr PropertyRow Command(int id) {
     return WriteOnlyProperty<&SMTP::SetCommand>(id, "Command",
                                                 "Sends the text as it is, and checks the reply");

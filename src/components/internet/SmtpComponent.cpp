@@ -25,7 +25,7 @@ constexpr PropertyRow kProperties[] = {
     rows::Importance(16),
     rows::LastReply(17),
     rows::LocalHost(18),
-    rows::SmtpPort(19),
+    rows::MailPort(19),
     rows::MailServer(20),
     Property<&SMTP::GetMessageBytes, &SMTP::SetMessageBytes>(
         21, "MessageBytes", "The body as it travels: the host doubles full stops and writes CR LF"),

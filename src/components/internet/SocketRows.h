@@ -99,8 +99,7 @@ constexpr PropertyRow SslCertEncoded(int id) {
 }
 constexpr PropertyRow SslCertStore(int id) {
     return Property<&SocketBase::GetSSLCertStore, &SocketBase::SetSSLCertStore>(
-        id, "SSLCertStore",
-        "Name, file or content of the store with our TLS certificate; starts as MY");
+        id, "SSLCertStore", "Name, file or content of the store with our TLS certificate");
 }
 constexpr PropertyRow SslCertStorePassword(int id) {
     return Property<&SocketBase::GetSSLCertStorePassword, &SocketBase::SetSSLCertStorePassword>(

@@ -120,7 +120,7 @@ constexpr PropertyRow kProperties[] = {
         46, "SSHEncryptionAlgorithms", "The ciphers, the best first"),
     Property<&SFTP::sshHost, &SFTP::sshHost>(47, "SSHHost", "Name or address of the server"),
     Property<&SFTP::GetPassword, &SFTP::SetPassword>(48, "SSHPassword", "The user's password"),
-    Property<&SFTP::sshPort, &SFTP::sshPort>(49, "SSHPort", "Port of the server; starts at 22"),
+    Property<&SFTP::sshPort, &SFTP::sshPort>(49, "SSHPort", "Port of the server"),
     Property<&SFTP::GetUser, &SFTP::SetUser>(50, "SSHUser", "The user's name"),
     Property<&SFTP::startByte, &SFTP::startByte>(51, "StartByte",
                                                  "Where the next transfer resumes, in both files"),
