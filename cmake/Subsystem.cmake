@@ -1,69 +1,36 @@
-# add_subsystem(NAME SOURCES a.cpp ... [USES other ...])
-# One folder of src/ is one static target. Includes start at src/; USES names the folders whose
-# headers this one needs, and they reach whoever uses this one.
+# Targets are global to a build, and a project that takes this one in may have a `json` of its own: the
+# target of subsystem NAME is quorveledi_NAME. USES takes the short names, and other targets as they
+# are (ZLIB::ZLIB).
+
+# add_subsystem(NAME [OBJECT] SOURCES a.cpp ... [USES other ...])
+# One folder of src/ is one static target, or one of objects. Includes start at src/; USES names the
+# folders whose headers this one needs, and they reach whoever uses this one.
 function(add_subsystem name)
+  cmake_parse_arguments(ARG "OBJECT" "" "" ${ARGN})
+  set(kind STATIC)
+  if(ARG_OBJECT)
+    set(kind OBJECT)
+  endif()
+  add_library(quorveledi_${name} ${kind})
+  target_include_directories(quorveledi_${name} PUBLIC ${PROJECT_SOURCE_DIR}/src)
+  extend_subsystem(${name} ${ARG_UNPARSED_ARGUMENTS})
+endfunction()
+
+# extend_subsystem(NAME [SOURCES a.cpp ...] [USES other ...])
+# For folders that share a target: adds the files of one more.
+function(extend_subsystem name)
   cmake_parse_arguments(ARG "" "" "SOURCES;USES" ${ARGN})
-  add_library(${name} STATIC ${ARG_SOURCES})
-  target_include_directories(${name} PUBLIC ${PROJECT_SOURCE_DIR}/src)
-  target_link_libraries(${name} PUBLIC ${ARG_USES})
+  target_sources(quorveledi_${name} PRIVATE ${ARG_SOURCES})
+  link_subsystems(quorveledi_${name} PUBLIC ${ARG_USES})
 endfunction()
 
-# A program of tests/: tests, fuzz targets and benchmarks.
-function(_add_test_program name sources uses)
-  add_executable(${name} ${sources})
-  target_include_directories(${name} PRIVATE ${PROJECT_SOURCE_DIR}/tests)
-  target_compile_definitions(${name} PRIVATE TEST_DATA="${PROJECT_SOURCE_DIR}/tests/data")
-  target_link_libraries(${name} PRIVATE ${uses})
-  if(QUORVELEDI_SANITIZE)
-    target_sources(${name} PRIVATE ${PROJECT_SOURCE_DIR}/tests/SanitizerOptions.cpp)
-  endif()
-endfunction()
-
-# add_subsystem_test(NAME SOURCES aTest.cpp ... [USES subsystem ...] [LABELS threads])
-# One test program per folder of tests/, registered with CTest as one test. Tests labelled `threads`
-# also run under the thread sanitizer, in a build of the target `thread_tests` alone: name a library
-# that the test opens at run time with add_dependencies().
-function(add_subsystem_test name)
-  cmake_parse_arguments(ARG "" "" "SOURCES;USES;LABELS" ${ARGN})
-  _add_test_program(${name} "${ARG_SOURCES}" "${ARG_USES};GTest::gtest_main")
-  add_test(NAME ${name} COMMAND ${name})
-  set_tests_properties(${name} PROPERTIES LABELS "${ARG_LABELS}")
-  if("threads" IN_LIST ARG_LABELS)
-    add_dependencies(thread_tests ${name})
-  endif()
-endfunction()
-
-# add_fuzz_target(NAME SOURCES aFuzz.cpp ... [USES subsystem ...] [SEEDS folder ...])
-# A program around LLVMFuzzerTestOneInput. As a test it replays its seeds and the inputs kept in
-# tests/data/fuzz/NAME. With QUORVELEDI_FUZZ it is a libFuzzer program, for scripts/fuzz to run.
-function(add_fuzz_target name)
-  cmake_parse_arguments(ARG "" "" "SOURCES;USES;SEEDS" ${ARGN})
-  _add_test_program(${name} "${ARG_SOURCES}" "${ARG_USES}")
-
-  set(inputs "")
-  foreach(folder ${ARG_SEEDS})
-    get_filename_component(folder ${folder} ABSOLUTE)
-    list(APPEND inputs ${folder})
+# link_subsystems(TARGET PUBLIC|PRIVATE name ...)
+# target_link_libraries() with the short names of subsystems.
+function(link_subsystems target scope)
+  foreach(name ${ARGN})
+    if(TARGET quorveledi_${name})
+      set(name quorveledi_${name})
+    endif()
+    target_link_libraries(${target} ${scope} ${name})
   endforeach()
-  set(kept ${PROJECT_SOURCE_DIR}/tests/data/fuzz/${name})
-
-  if(QUORVELEDI_FUZZ)
-    target_link_options(${name} PRIVATE -fsanitize=fuzzer)
-    list(JOIN inputs "\n" lines)
-    file(WRITE ${PROJECT_BINARY_DIR}/seeds/${name} "${lines}")
-  else()
-    target_link_libraries(${name} PRIVATE fuzz_replay)
-    add_test(NAME ${name} COMMAND ${name} ${inputs} ${kept})
-    set_tests_properties(${name} PROPERTIES LABELS fuzz)
-  endif()
-endfunction()
-
-# add_benchmark(NAME SOURCES aBench.cpp ... [USES subsystem ...])
-# A plain program of tests/bench/, built where its figures mean something and run by hand.
-function(add_benchmark name)
-  if(QUORVELEDI_SANITIZE)
-    return()
-  endif()
-  cmake_parse_arguments(ARG "" "" "SOURCES;USES" ${ARGN})
-  _add_test_program(${name} "${ARG_SOURCES}" "${ARG_USES}")
 endfunction()
