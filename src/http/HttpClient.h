@@ -323,8 +323,9 @@ private:
     bool sendsKerberosToken_ = false;
     As2KerberosClient kerberos_;
 
-    std::string connectedRoute_;       // tells whether the open connection suits the next request
-    bool connectionHasLogin_ = false;  // it has carried the answer to a challenge of NTLM
+    std::string connectedRoute_;        // tells whether the open connection suits the next request
+    std::uint64_t keptConnection_ = 0;  // the serial of the last one that has carried a reply
+    bool connectionHasLogin_ = false;   // it has carried the answer to a challenge of NTLM
     bool closedByPeer_ = false;
     std::optional<Action> action_;
     RequestBody body_;

@@ -319,6 +319,11 @@ int HttpClient::SendRequest() {
 
 int HttpClient::FinishRequest(bool& repeats) {
     RETURN_IF_ERROR(exchange_->WaitForResponse());
+    if (exchange_->IsUnheard()) {
+        LogJoinedInfo("The server has closed the kept connection. Sending the request again.");
+        exchange_.reset();
+        return RefreshLogins();
+    }
     action_->hasSentBody = exchange_->IsSent();
     const bool isReusable = exchange_->Finish();
     exchange_.reset();
@@ -329,6 +334,7 @@ int HttpClient::FinishRequest(bool& repeats) {
         }
         CloseConnection();
     }
+    keptConnection_ = ConnectionSerial();
     LogJoinedVerbose("Transfer Complete");
     Log(1, {"Response: ", response_.statusLine, ", ", std::to_string(response_.bytesReceived),
             " Bytes Transferred"});

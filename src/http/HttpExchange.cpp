@@ -10,7 +10,10 @@ constexpr std::size_t kUsualPieceSize = 16384;
 }  // namespace
 
 HttpExchange::HttpExchange(HttpClient& client)
-    : client_(client), response_(client.response_), serial_(client.ConnectionSerial()) {}
+    : client_(client),
+      response_(client.response_),
+      serial_(client.ConnectionSerial()),
+      mayBeUnheard_(serial_ == client.keptConnection_ && !client.connectionHasLogin_) {}
 
 bool HttpExchange::HasFailed() const {
     return client_.HasFailed();
@@ -133,6 +136,9 @@ int HttpExchange::WaitForResponse() {
     const int code = client_.WaitUntil([&] { return IsOver() || IsConnectionLost(); });
     RETURN_IF_ERROR(client_.FailWithLastError(code));
     RETURN_IF_ERROR(client_.CheckOperation());
+    if (isUnheard_) {
+        return 0;
+    }
     if (isComplete_ && !isSent_ && response_.statusCode < 300 && uploadFailure_ != 0) {
         return Fail(uploadFailure_, uploadFailureText_);
     }

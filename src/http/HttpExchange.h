@@ -35,7 +35,9 @@ public:
 
     // Whether the request went out whole.
     bool IsSent() const { return isSent_; }
-    bool IsOver() const { return isComplete_ || HasFailed(); }
+    // The server has closed the kept connection just as the request set out on it.
+    bool IsUnheard() const { return isUnheard_; }
+    bool IsOver() const { return isComplete_ || isUnheard_ || HasFailed(); }
     bool IsReceiving() const { return isReceiving_; }
 
 protected:
@@ -116,6 +118,8 @@ private:
 
     HttpResponse& response_;
     const std::uint64_t serial_;
+    bool mayBeUnheard_;  // until the first byte of the reply
+    bool isUnheard_ = false;
 
     bool sendsBody_ = false;
     bool isSent_ = false;

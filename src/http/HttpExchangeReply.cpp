@@ -15,6 +15,7 @@ void HttpExchange::Receive(std::string_view bytes) {
     if (HasFailed()) {
         return;
     }
+    mayBeUnheard_ = false;
     isReceiving_ = true;
     const int code = Parse(bytes);
     isReceiving_ = false;
@@ -31,7 +32,9 @@ void HttpExchange::OnClosed(int code, bool byPeer) {
     if (IsOver()) {
         return;
     }
-    if (code == 0 && byPeer && !isReceiving_ && EndsAtClose()) {
+    if (mayBeUnheard_ && (code == 0 ? byPeer : IsAbruptClose(code))) {
+        isUnheard_ = true;
+    } else if (code == 0 && byPeer && !isReceiving_ && EndsAtClose()) {
         isReceiving_ = true;
         EndResponse();
         isReceiving_ = false;

@@ -178,4 +178,38 @@ TEST(HttpResponseTest, ConnectionIsKeptOnlyWhenItIsClean) {
     }
 }
 
+// It closes as the next request sets out, which is then sent again: a partner would not get it.
+// Once it has begun to answer, nobody knows what it has done with it.
+TEST(HttpResponseTest, RequestOutlivesTheEndOfAKeptConnection) {
+    const struct {
+        std::string answer;
+        bool isRepeated;
+    } kCases[] = {{kClose, true}, {"HTTP/1.1 2" + kClose, false}};
+    for (const HttpAction action : {HttpAction::Get, HttpAction::Post}) {
+        for (const int timeout : {peers::kPatienceSeconds, -1}) {
+            for (const auto& [answer, isRepeated] : kCases) {
+                SCOPED_TRACE(answer + std::to_string(timeout));
+                ReplyServer server({Reply("200 OK"), answer, Reply("200 OK", "", "heard")});
+                TestClient client;
+                client.Set("KeepAlive=True");
+                ASSERT_EQ(client.Get(server.Url()), 0);
+                client.SetTimeout(timeout, true);
+                ASSERT_EQ(client.SetPostData(std::string(100000, 'b')), 0);
+                client.Run(action, server.Url());
+                ASSERT_TRUE(
+                    peers::WaitUntil([&] { return client.DoEvents() == 0 && !client.IsBusy(); }));
+                EXPECT_EQ(client.Body(), isRepeated ? "heard" : "");
+                EXPECT_EQ(server.Connections(), isRepeated ? 2 : 1);
+                EXPECT_EQ(client.endedActions.back() == 0, isRepeated);
+                if (isRepeated && action == HttpAction::Post) {
+                    EXPECT_EQ(BodyOf(server.Request(2)).size(), 100000u);
+                }
+            }
+        }
+    }
+    ReplyServer server({kClose, Reply("200 OK")});
+    TestClient client;
+    EXPECT_NE(client.Get(server.Url()), 0);
+}
+
 }  // namespace
