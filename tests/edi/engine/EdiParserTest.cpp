@@ -298,7 +298,7 @@ TEST(EdiParserTest, KeepsHl7MessagesApart) {
             {a + "\r" + kNuls + b, two},
             {"\x0B" + a + "\r\x1C\r\x0B" + b + "\x1C\r", two},
             {a + "\r" + hashed, two},
-            {a + "\rPV1\r" + hashed, two},
+            {a + "\rPV1\r" + hashed, "<FHS <MSH PID[A] PV1 >TXE <MSH PID[B] >TXE >FTS"},
             {a + "\n" + b, two},
             {a + "\n\n" + kMark + b, two},
             {a + "\n" + hashed, two},
@@ -325,11 +325,13 @@ TEST(EdiParserTest, KeepsHl7MessagesApart) {
             {"MSH|^~\\&|\r" + b, one},
             {"Note\rMSH|^~\\&|\r" + b, "=1102"},
             // Lines without a field separator
-            {a + "\r cells (^&~\\) were excluded \rPV1\r",
+            {a + "\r cells (^&~\\) were excluded \r \r",
              "<FHS <MSH PID[A]  cells (^&~\\) were excluded  >TXE >FTS"},
-            // Results are short
-            {a + "\rneg\r5\rOK\r", "<FHS <MSH PID[A] neg 5 OK >TXE >FTS"},
-            {a + "\rof the wrist |x\r", "<FHS <MSH PID[A] of the wrist[x] >TXE >FTS"},
+            // Results are short, and may look like a tag.
+            {a + "\rneg\r5\rOK\rNEG\rPOS \r", "<FHS <MSH PID[A] neg 5 OK NEG POS  >TXE >FTS"},
+            // With one, blanks say nothing around a tag only.
+            {a + "\r of the wrist |x\r NTE |x\r",
+             "<FHS <MSH PID[A]  of the wrist [x] NTE[x] >TXE >FTS"},
             {"FHS|^~\\&\rBHS|^~\\&\r" + b + "BTS\rFTS", "<FHS <BHS <MSH PID[B] >TXE >BTS >FTS"},
             {msh + "\nPID|A" + '\0' + "B" + kNuls + "\n" + b,
              "<FHS <MSH PID[A] B >TXE <MSH PID[B] >TXE >FTS"},

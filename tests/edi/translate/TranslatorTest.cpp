@@ -194,6 +194,7 @@ TEST(TranslatorTest, KeepsWhatIsUnusual) {
         // text that a line end has cut off its field
         {StandardId::Hl7,
          Replaced(kHl7Note, "hello\r", "fracture\r  of the left ^ wrist & C:\\x\r")},
+        {StandardId::Hl7, Replaced(kHl7Note, "hello\r", "\rNEG\rPOS \r of it |F\r|x^y\r\t|\r")},
         // delimiters in values of every type; folders that are no formatting
         {StandardId::Tradacoms, Replaced(kTradacomsNote, "ANA", "A?:B")},
         {StandardId::Hl7, Replaced(kHl7Note, "2026", "2024\\F\\0101")},

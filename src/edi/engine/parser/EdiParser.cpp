@@ -241,11 +241,12 @@ int EdiParser::ScanBlock(std::string_view block, std::size_t& used) {
 
 int EdiParser::FinishScanned(EdiSegmentScanner::Step step) {
     using Step = EdiSegmentScanner::Step;
-    const bool dropsLine = step == Step::BareTagRead && DropsBareTag();
-    if (step == Step::More || dropsLine) {
+    const bool isBare = step == Step::BareTagRead;
+    const bool endsLine = !raw_.empty() && (raw_.back() == '\r' || raw_.back() == '\n');
+    if (step == Step::More || (isBare && PassesLine(endsLine))) {
         // A whole line waits for nothing. One without its end may be cut off, and stays pending; so
         // does a first line that was no header.
-        if (dropsLine && (raw_.back() == '\r' || raw_.back() == '\n')) {
+        if (isBare && endsLine) {
             raw_.resize(scanner_.TagOffset());
         }
         scanner_.Reset();
@@ -255,34 +256,19 @@ int EdiParser::FinishScanned(EdiSegmentScanner::Step step) {
     }
     RETURN_IF_ERROR(scanner_.HasEscapes() ? CheckForHiddenHeader() : 0);
     RETURN_IF_ERROR(scanner_.TakeSegment(raw_, segment_));
-    if (step == Step::BareTagRead) {
+    if (isBare) {
         segment_.BindDefinition(standard_->GetEnvelopeDefinition(segment_.Tag()));
-        RETURN_IF_ERROR(IsTextLine() ? TakeTextLine() : 0);
+        if (standard_->Id() == StandardId::Hl7 && segment_.Definition() == nullptr) {
+            segment_.RemoveElement(0, false);
+        }
     }
     return FinishSegment();
 }
 
-// In HL7 a line without field separator is no segment, unless it ends a batch or file. It is text
-// that a line end has cut off its field, and stays as it is.
-bool EdiParser::IsTextLine() const {
-    return standard_->Id() == StandardId::Hl7 && segment_.Definition() == nullptr;
-}
-
-int EdiParser::TakeTextLine() {
-    const auto endsLine = [this](char byte) {
-        return byte == '\r' || byte == '\n' || scanner_.Delimiters().IsSegmentTerminator(byte);
-    };
-    const auto* const start = std::ranges::find_if_not(raw_, endsLine).base();
-    std::string_view line(start, static_cast<std::size_t>(raw_.data() + raw_.size() - start));
-    line.remove_suffix(!line.empty() && endsLine(line.back()) ? 1 : 0);
-    segment_.Reset();
-    segment_.SetDelimiters(scanner_.Delimiters());
-    return segment_.SetTag(line);
-}
-
-// In HL7 a segment without fields says nothing, unless it ends a batch or file. Any other line
-// is text that a line end has cut off its field.
-bool EdiParser::DropsBareTag() const {
+// A line of HL7 without field separator is text that a line end has cut off its field, and stays as
+// it is; even three capitals may be a result. Only filler is passed over, and at the end of the
+// input what may be the start of a segment.
+bool EdiParser::PassesLine(bool endsLine) const {
     if (standard_->Id() != StandardId::Hl7 ||
         standard_->IsTag(Envelope::GroupTrailer, scanner_.Tag()) ||
         standard_->IsTag(Envelope::InterchangeTrailer, scanner_.Tag())) {
@@ -290,7 +276,7 @@ bool EdiParser::DropsBareTag() const {
     }
     const std::string_view line =
         Trimmed(SkipFiller(std::string_view(raw_).substr(scanner_.TagOffset())));
-    return line.empty() || IsHl7Tag(line);
+    return line.empty() || (!endsLine && IsHl7Tag(line));
 }
 
 // The scanner has read the tag of an envelope segment, or of one that holds binary data.

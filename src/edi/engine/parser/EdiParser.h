@@ -99,9 +99,7 @@ private:
     int ReadUnit(std::string_view block, std::size_t& used);
     int ScanBlock(std::string_view block, std::size_t& used);
     int FinishScanned(EdiSegmentScanner::Step step);
-    bool DropsBareTag() const;
-    bool IsTextLine() const;
-    int TakeTextLine();
+    bool PassesLine(bool endsLine) const;
     int TokenizeBlock(std::string_view block, std::size_t& used);
     int ReadDocument(std::string_view block, std::size_t& used);
     int ResolveTag();

@@ -137,7 +137,8 @@ std::size_t EdiSegmentScanner::ScanTag(std::string_view block, std::size_t textL
         const char byte = block[at];
         const bool escaped = escape_.IsActive() && escape_.Takes(byte, delimiters_);
         const std::uint16_t action = escaped ? 0 : actions[static_cast<unsigned char>(byte)];
-        if (action == 0 || action == kEscape || (action == kSkip && keepsBlanks && !tag_.empty())) {
+        const bool isText = keepsBlanks && (!tag_.empty() || byte == ' ' || byte == '\t');
+        if (action == 0 || action == kEscape || (action == kSkip && isText)) {
             if (tag_.empty()) {
                 tagOffset_ = textLength + at;
             }
@@ -148,12 +149,9 @@ std::size_t EdiSegmentScanner::ScanTag(std::string_view block, std::size_t textL
                 tagHasEscapes_ = true;
             }
         } else if (action != kSkip && (action != kEndLine || !tag_.empty())) {
-            EndTag(textLength + at);
-            if ((action & (kEndSegment | kEndLine)) != 0) {
-                step = Step::BareTagRead;
-                return at + 1;
-            }
-            step = std::ranges::find(stopTags_, tag_) == stopTags_.end() ? step : Step::TagRead;
+            const bool isBare = (action & (kEndSegment | kEndLine)) != 0;
+            EndTag(textLength + at, isBare);
+            step = isBare ? Step::BareTagRead : IsStopTag(tag_) ? Step::TagRead : step;
             return at + 1;
         }
     }
@@ -175,9 +173,10 @@ std::size_t EdiSegmentScanner::TakePlainTag(std::string_view block, std::size_t 
     while (actionAt(end) == 0) {
         ++end;
     }
-    if (end == start || actionAt(end) != kClose ||
+    const bool hasBlanks = start > 0 && (block[start - 1] == ' ' || block[start - 1] == '\t');
+    if (end == start || actionAt(end) != kClose || hasBlanks ||
         (beginsStopTag_[static_cast<unsigned char>(block[start])] &&
-         std::ranges::find(stopTags_, block.substr(start, end - start)) != stopTags_.end())) {
+         IsStopTag(block.substr(start, end - start)))) {
         return 0;
     }
     tagOffset_ = textLength + start;
@@ -187,14 +186,18 @@ std::size_t EdiSegmentScanner::TakePlainTag(std::string_view block, std::size_t 
     return end + 1;
 }
 
-void EdiSegmentScanner::EndTag(std::size_t offset) {
+void EdiSegmentScanner::EndTag(std::size_t offset, bool isBare) {
     if (tagHasEscapes_) {
         tag_.resize(UnescapeInPlace(tag_.data(), tag_.size(), delimiters_));
         tagIsContiguous_ = false;
     }
-    while (delimiters_.escapeStyle == EscapeStyle::Hl7 && !tag_.empty() &&
-           IsBlankChar(tag_.back())) {
-        tag_.pop_back();
+    // In HL7 the blanks around a tag say nothing. Any other line is text, and keeps them.
+    const std::string_view trimmed = Trimmed(tag_);
+    if (delimiters_.escapeStyle == EscapeStyle::Hl7 &&
+        (isBare ? IsStopTag(trimmed) : IsHl7Tag(trimmed))) {
+        const std::size_t start = static_cast<std::size_t>(trimmed.data() - tag_.data());
+        tagOffset_ += start;
+        tag_ = tag_.substr(start, trimmed.size());
     }
     if (tag_.empty()) {
         tag_.assign(1, ' ');
@@ -300,7 +303,7 @@ EdiSegmentScanner::Step EdiSegmentScanner::Flush(std::size_t textLength) {
     if (tag_.empty()) {
         return Step::More;
     }
-    EndTag(textLength - 1);
+    EndTag(textLength - 1, true);
     return Step::BareTagRead;
 }
 

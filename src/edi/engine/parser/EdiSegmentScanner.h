@@ -8,6 +8,7 @@
 // block at any byte.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstddef>
 #include <cstdint>
@@ -65,7 +66,10 @@ private:
     std::size_t TakePlainTag(std::string_view block, std::size_t textLength);
     std::size_t ScanData(std::string_view block, std::size_t textLength, Step& step);
     std::size_t SkipEscape(std::string_view block, std::size_t at);
-    void EndTag(std::size_t offset);
+    void EndTag(std::size_t offset, bool isBare);
+    bool IsStopTag(std::string_view tag) const {
+        return std::ranges::find(stopTags_, tag) != stopTags_.end();
+    }
     void ClosePart(std::uint16_t action, std::size_t offset);
     void OpenElement(std::size_t offset) {
         starts_.push_back(static_cast<std::uint32_t>(parts_.size()));

@@ -99,17 +99,19 @@ std::size_t EdiTokenizer::BinaryLength() const {
 int EdiTokenizer::PutTagByte(char byte, Step& step) {
     if (IsBlankChar(byte) && byte != delimiters_.TagEnd() &&
         (tokenLength_ == 0 || !delimiters_.IsSegmentTerminator(byte))) {
-        AddToToken({&byte, tokenLength_ > 0 && IsHl7() ? 1U : 0U});
+        const bool isText = IsHl7() && (tokenLength_ > 0 || byte == ' ' || byte == '\t');
+        AddToToken({&byte, isText ? 1U : 0U});
         return 0;
     }
     if (!delimiters_.EndsTag(byte)) {
         AddToToken({&byte, 1});
         return 0;
     }
-    const std::string_view token = TakeToken();
-    const std::string_view tag = IsHl7() ? Trimmed(token) : token;
-    RETURN_IF_ERROR(StartSegment(tag.empty() ? " " : tag, nullptr));
     const bool ended = delimiters_.IsSegmentTerminator(byte);
+    const std::string_view token = TakeToken();
+    const std::string_view trimmed = Trimmed(token);
+    const std::string_view tag = IsHl7() && !ended && IsHl7Tag(trimmed) ? trimmed : token;
+    RETURN_IF_ERROR(StartSegment(tag.empty() ? " " : tag, nullptr));
     if (ended) {
         Reset();
     }

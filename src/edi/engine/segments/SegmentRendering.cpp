@@ -240,7 +240,8 @@ int SegmentRenderer::WriteField(const SchemaElement& definition, std::string_vie
 
 int RenderSegment(const EdiSegment& segment, const EdiDelimiters& delimiters, SegmentLayout layout,
                   bool keepAll, ByteString& out, int binaryElement) {
-    RETURN_IF_ERROR(out.Append(segment.Tag()));
+    // A blank stands for a tag that the input did not have.
+    RETURN_IF_ERROR(segment.Tag() == " " ? 0 : out.Append(segment.Tag()));
     const std::int64_t tagEnd = out.Length();
     const EdiDelimiters counting =
         layout == SegmentLayout::X12Header ? OutermostOf(delimiters) : delimiters;
@@ -248,8 +249,8 @@ int RenderSegment(const EdiSegment& segment, const EdiDelimiters& delimiters, Se
     RETURN_IF_ERROR(layout == SegmentLayout::Record
                         ? renderer.WriteRecord()
                         : renderer.WriteElements(layout == SegmentLayout::Hl7Header));
-    // Readers of HL7 pass over a line that is only a tag. Any other is text.
-    const bool isText = segment.ElementCount() == 0 && !IsHl7Tag(segment.Tag());
+    // Many readers of HL7 pass over a segment without fields. Without a definition it is text.
+    const bool isText = segment.ElementCount() == 0 && segment.Definition() == nullptr;
     if (out.Length() == tagEnd && !isText && delimiters.escapeStyle == EscapeStyle::Hl7 &&
         delimiters.elementSeparator != 0) {
         RETURN_IF_ERROR(out.AppendChar(delimiters.elementSeparator));

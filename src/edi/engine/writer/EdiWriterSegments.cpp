@@ -189,6 +189,11 @@ int EdiWriter::Flush() {
         pending_.Reset();
         return 0;
     }
+    // A tag alone would be text to readers of HL7.
+    if (pending_.ElementCount() == 0 && pending_.Definition() == nullptr &&
+        Standard().Id() == StandardId::Hl7 && IsHl7Tag(pending_.Tag())) {
+        RETURN_IF_ERROR(pending_.AddElement());
+    }
     // Handlers may start the next segment while this one goes out.
     EdiSegment segment = std::move(pending_);
     pending_.Reset();
