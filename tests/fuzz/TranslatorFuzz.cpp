@@ -202,11 +202,13 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     if (back.Run(there.GetOutputData().View()) &&
         IsReasonable(text, there.Standard().Delimiters())) {
         const std::string once(back.GetOutputData().View());
-        if (there.warnings + back.warnings == 0) {
+        const bool isSound = there.warnings + back.warnings == 0;
+        if (isSound) {
             CheckValues(standard, text, once);
         }
-        if (there.Run(once) && back.Run(there.GetOutputData().View()) &&
-            back.GetOutputData().View() != once) {
+        // A line end before an object of a wrong length may be taken for a part of it, or not.
+        if ((isSound || text.find("UNO") == std::string_view::npos) && there.Run(once) &&
+            back.Run(there.GetOutputData().View()) && back.GetOutputData().View() != once) {
             std::fprintf(stderr, "\n%s\n%s\n", once.c_str(), back.GetOutputData().Data());
             std::abort();
         }

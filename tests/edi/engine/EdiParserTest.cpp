@@ -379,6 +379,11 @@ TEST(EdiParserTest, TakesTheObjectsOfEdifactByTheirLength) {
              start + "UNO[5][R][T][7] OBJECT[Call US] UNP[7][5] >UNT >UNZ"},
             {unh + "\r\nUNO+5+R+T+1'\r\nX\r\nUNP+1+5'\r\nUNT+4+1'\r\nUNZ+1+7'",
              start + "UNO[5][R][T][1] OBJECT[X] UNP[1][5] >UNT >UNZ"},
+            // Where lines end with CR, an LF that follows is the object's own.
+            {unh + "\rUNO+5+R+T+6'\r\nHello\rUNP+6+5'\rUNT+4+1'\rUNZ+1+7'",
+             start + "UNO[5][R][T][6] OBJECT[\nHello] UNP[6][5] >UNT >UNZ"},
+            {unh + "\rUNO+5+R+T+1'\r\n\rUNP+1+5'\rUNT+4+1'\rUNZ+1+7'",
+             start + "UNO[5][R][T][1] OBJECT[\n] UNP[1][5] >UNT >UNZ"},
             // Between the messages it counts as one of them.
             {unb + "UNO+5+R+T+3'a'bUNP+3+5'UNH+1+X:D:96A:UN'UNT+2+1'UNZ+2+7'",
              "<UNB UNO[5][R][T][3] OBJECT[a'b] UNP[3][5] <UNH >UNT >UNZ"},

@@ -31,18 +31,21 @@ HeaderLookahead::Answer EdiParser::LookBehindObject(std::string_view text,
         return tag.starts_with(EdifactPackage::kTrailer) || EdifactPackage::ProtectsObject(tag);
     };
     const bool cutsLineEnd = raw_ == "\r" && text.starts_with('\n');
-    const std::size_t lineEnd = cutsLineEnd ? 2 : LineEndLength(raw_);
-    if (text.size() < 2 * lineEnd + kTagLength) {
+    const std::size_t longest = cutsLineEnd ? 2 : LineEndLength(raw_);
+    if (text.size() < 2 * longest + kTagLength) {
         return Answer::NeedsMore;
     }
-    // On its own line it is followed by a line end, too. That comes first: blanks and line ends
-    // that the object itself ends with would pass for filler.
-    const std::string_view behind = text.substr(lineEnd);
-    if (LineEndLength(behind) == lineEnd && endsObject(behind.substr(lineEnd))) {
-        skipped = lineEnd;
-        return Answer::Segment;
+    // On its own line it is followed by the same line end. That comes first: blanks and line ends
+    // that the object itself ends with would pass for filler. Of CR LF, the LF may be its own.
+    for (std::size_t length = longest; length > 0; --length) {
+        const std::string_view behind = text.substr(length);
+        if (LineEndLength(behind) == length && behind.front() == raw_.front() &&
+            endsObject(behind.substr(length))) {
+            skipped = length;
+            return Answer::Segment;
+        }
     }
-    for (const std::size_t length : {std::size_t{0}, lineEnd}) {
+    for (const std::size_t length : {std::size_t{0}, longest}) {
         const std::string_view next = SkipFiller(text.substr(std::min(length, text.size())));
         if (next.size() < kTagLength) {
             return Answer::NeedsMore;
