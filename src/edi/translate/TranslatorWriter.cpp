@@ -39,13 +39,12 @@ int TranslatorWriter::BeginOutput(StandardId output, StandardId inner,
 
 int TranslatorWriter::CopySegment(EdiSegment& segment, const std::string& newTag, bool isTrailer,
                                   const RenamingRules* rules) {
-    const bool isKnown = KnowsDefinition(segment);
-    if (rules == nullptr && isKnown) {
+    if (rules == nullptr) {
         return WriteComplete(segment, isTrailer);
     }
-    const std::string path(isKnown ? std::string(segment.Tag()) : PathOf(segment));
+    const std::string tag(segment.Tag());
     RETURN_IF_ERROR(
-        StartSegment({.path = path,
+        StartSegment({.path = tag,
                       .tag = newTag,
                       .segmentName = newTag.empty() ? std::string_view() : segment.Tag(),
                       .definition = segment.Definition(),
@@ -164,14 +163,6 @@ int TranslatorWriter::EndLoop() {
     ByteString text;
     RETURN_IF_ERROR(form_->RenderLoopEnd(name, text));
     return WriteRaw(text.View());
-}
-
-std::string TranslatorWriter::PathOf(const EdiSegment& segment) const {
-    std::string path;
-    for (const std::string& name : loops_) {
-        path.append(name).push_back('/');
-    }
-    return path.append(segment.Tag());
 }
 
 // --- What the writer asks and tells its owner ---

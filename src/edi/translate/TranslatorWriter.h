@@ -54,8 +54,6 @@ protected:
     int FireError(int code, std::string_view text) override;
 
 private:
-    // Names of the open loops and the tag, with "/" between them.
-    std::string PathOf(const EdiSegment& segment) const;
     int NameX12Delimiters(bool isa11IsSeparator);
     int NameHl7Delimiters();
     int ApplyRules(const EdiSegment& source, const RenamingRules& rules);

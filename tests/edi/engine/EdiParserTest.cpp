@@ -492,9 +492,9 @@ TEST(EdiParserTest, KeepsVdaMessagesApart) {
             {"51102-01" + whole, "<IXS " + start + "!30 !30 >TXE " + wholeRead, schema},
             // A record that the schema does not have
             {"51102-01\n51502long\n51902-03\n" + whole,
-             "<IXS " + start + "!30 !30 515[02long] 519[02-03] >TXE " + wholeRead, schema},
+             "<IXS " + start + "!30 515[02long] !30 519[02][-03] >TXE " + wholeRead, schema},
             {"51102-0151502-0251902-03" + whole,
-             "<IXS " + start + "!30 !30 515[02-02] 519[02-03] >TXE " + wholeRead, schema},
+             "<IXS " + start + "!30 515[02-02] !30 519[02][-03] >TXE " + wholeRead, schema},
             {" \x1A" + whole, "<IXS " + wholeRead, schema},
             {" 51102" + std::string(23, 'x') + "00024\nX\n",
              "<IXS <TXS[511][02][00024] 511[02" + std::string(23, 'x') + "00024] X[] >TXE >IXE"},

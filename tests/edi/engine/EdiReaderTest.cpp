@@ -232,9 +232,7 @@ TEST(EdiReaderTest, ChecksWithASchemaInTheShapeOfPublishedOnes) {
         {"IMD+AB+:CD'QTY+-12.34'", ""},
         {"IMD+ABC'QTY+1'", "Value for field IMD01 has length (3) outside of range [2,2]."},
         {"IMD++:C'QTY+1'", "Value for field C27302 has length (1) outside of range [2,2]."},
-        {"QTY+1'IMD+AB'",
-         "The segment UNT with tag UNT is required, but was not found.(Error processing segment: "
-         "IMD)"},
+        {"QTY+1'IMD+AB'", "The schema has no place for the segment IMD here."},
     };
     for (const auto& c : kCases) {
         TestReader reader;

@@ -110,15 +110,17 @@ TEST(SchemaCursorTest, FollowsTheSchema) {
         {"ST A:UNS NAD B:UNS SE", "UNS UNS NAD UNS SE", "A A !32=UNS NAD B SE"},
         {"ST A:NM1=85@10 B:NM1=87@10 C:NM1?@20 SE@30", "NM1*85 NM1*87 NM1*87 SE", "A B C SE"},
 
-        // What the schema does not have ends its use, and never in silence.
-        {"ST BEG L[0,9]{PO1} SE?", "BEG PO1 ZZZ PO1 SE", "BEG <L PO1 > !30=SE ?ZZZ ?PO1 ?SE"},
-        {"ST BEG", "BEG ZZZ SE", "BEG !30=SE ?ZZZ ?SE"},
+        // What the schema has no place for is reported, and changes nothing for the rest.
+        {"ST BEG L[0,9]{PO1} SE?", "BEG PO1 ZZZ PO1 SE", "BEG <L PO1 !30=ZZZ ?ZZZ > <L PO1 > SE"},
+        {"ST BEG", "BEG ZZZ SE", "BEG !30=ZZZ ?ZZZ ?SE"},
         {"ST BEG", "BEG SE", "BEG ?SE"},
+        {"ST BEG REF", "BEG ZZZ SE", "BEG !30=ZZZ ?ZZZ !30=REF ?SE"},
+        {"ST REF[0,1] SE", "REF REF ZZZ SE", "REF REF !32=REF !30=ZZZ ?ZZZ SE"},
         {"ST BEG SE?", "BEG SE*3*1 ST*850*2 BEG SE", "BEG SE BEG SE"},
-        {"ST L{N1 N2} N3 SE", "N1 ZZ N3 SE", "<L N1 !30=N2 > !30=N3 !30=SE ?ZZ ?N3 ?SE"},
-        {"ST N1 N3 SE", "N3 N1 SE", "!30=N1 N3 !30=SE ?N1 ?SE"},
-        {"ST BEG[0,1]- REF? SE", "BEG SE", "!30=SE ?BEG ?SE"},
-        {"ST REF? BEG[0,1]- SE", "BEG SE", "!30=SE ?BEG ?SE"},
+        {"ST L{N1 N2} N3 SE", "N1 ZZ N3 SE", "<L N1 !30=ZZ ?ZZ !30=N2 > N3 SE"},
+        {"ST N1 N3 SE", "N3 N1 SE", "!30=N1 N3 !30=N1 ?N1 SE"},
+        {"ST BEG[0,1]- REF? SE", "BEG SE", "!30=BEG ?BEG SE"},
+        {"ST REF? BEG[0,1]- SE", "BEG SE", "!30=BEG ?BEG SE"},
     };
     for (const auto& c : kCases) {
         SCOPED_TRACE(std::string(c.schema) + " <- " + c.segments);

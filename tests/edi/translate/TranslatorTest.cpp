@@ -725,15 +725,22 @@ TEST(TranslatorTest, Hl7HeadersHaveTheWidthsOfTheLatestRelease) {
 // Senders add segments of their own anywhere in a message.
 TEST(TranslatorTest, SegmentsThatTheSchemaLacksAreAFinding) {
     const std::string msh = "MSH|^~\\&|A|B|C|D|2026||ADT^A01|1|P|2.5\r";
-    for (const char* body : {"ZPI|a^b\rEVN|1\rPID|1\r", "EVN|1\rPID|1\rZPI|a^b\rZPD|2\r"}) {
+    static constexpr struct {
+        const char *body, *findings;
+    } kCases[] = {
+        {"ZPI|a^b\rEVN|1\rPID|1\r", "30@3 "},
+        {"EVN|1\rPID|1\rZPI|a^b\rZPD|2\r", "30@5 30@6 "},
+        {"PID|1\rNK1|1\rZNK|a^b\rNK1|2\r", "30@5 "},  // in a loop
+    };
+    for (const auto& [body, findings] : kCases) {
         for (const int form : {kXml, kJson}) {
             SCOPED_TRACE(std::string(body) + (form == kXml ? " XML" : " JSON"));
             Translator translator(StandardId::Hl7);
-            translator.AddSchema("MSH EVN? PID?", "2.5", "ADT_A01");
+            translator.AddSchema("MSH EVN? PID? L[0,9]{NK1}", "2.5", "ADT_A01");
             std::string between;
             EXPECT_EQ(RoundTrip(translator, msh + body + msh + "EVN|1\r", form, between),
                       msh + body + msh + "EVN|1\r");
-            EXPECT_EQ(translator.findings, std::string(body).starts_with("Z") ? "30@3 " : "30@5 ");
+            EXPECT_EQ(translator.findings, findings);
             translator.Configure("StrictSchemaValidation=Fail");
             EXPECT_EQ(translator.Run(msh + body), 1099);
         }

@@ -39,7 +39,9 @@ int EdiParser::PlaceRecord() {
     }
     EdiSegment probe;
     RETURN_IF_ERROR(probe.SetTag(records_.Tag()));
-    RETURN_IF_ERROR(MatchSegment(probe));
+    MatchContext context = CursorContext();
+    context.reportsUnplaced = false;  // it may begin the next message
+    RETURN_IF_ERROR(cursor_.Match(probe, context, structureFindings_));
     records_.SetRecordDefinition(probe.Definition());
     return 0;
 }
@@ -61,7 +63,6 @@ int EdiParser::ResolveRecordSchema() {
     }
     if (probe.Definition() == nullptr ||
         (envelope_.transactionOpen && probe.Definition() != schema->FirstSegment())) {
-        cursor_.Clear();
         records_.KeepRecordLength();
         return 0;
     }

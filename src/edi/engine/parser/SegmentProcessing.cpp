@@ -256,7 +256,8 @@ int EdiParser::ProcessDataSegment(EdiSegment& segment) {
         if (standard_->GetFixedTagLength() > 0) {
             RETURN_IF_ERROR(ValidateSegmentStructure(segment, segment.Definition(), &hook_));
         }
-        if (const SchemaNode* child = cursor_.CurrentChild(); child != nullptr) {
+        const SchemaNode* child = cursor_.CurrentChild();
+        if (child != nullptr && child == segment.Definition()) {
             RETURN_IF_ERROR(
                 CheckOccurrences(*child, &hook_, cursor_.CurrentCount(), segment.Number()));
         }
@@ -382,7 +383,7 @@ MatchContext EdiParser::CursorContext() {
             .checkStructure = standard_->GetFixedTagLength() < 1,
             .trailerTag =
                 awaitsTrailer ? standard_->Tag(Envelope::TransactionTrailer) : std::string_view(),
-            .insideMessage = envelope_.transactionOpen,
+            .reportsUnplaced = envelope_.transactionOpen,
             .form = reading_ == Reading::Document ? standard_ : nullptr};
 }
 

@@ -136,29 +136,25 @@ int SchemaCursor::Match(EdiSegment& segment, const MatchContext& context, int& f
     return BindToCurrent(sought, context, findings);
 }
 
-// Goes on until a child takes the segment, or to the end of the schema. Many schemas call the
-// trailer optional, and some standards have none: nothing would then tell that the rest of the
-// transaction goes unchecked.
+// Goes on to the next child that takes the segment. Without one the cursor stays where it is, for
+// the segments behind: senders add some of their own anywhere. Only a trailer ends the schema.
 int SchemaCursor::FindLaterPlace(Sought& sought, const MatchContext& context, int& place) {
-    CountingReportHook counter(context.hook);
-    MatchContext counting = context;
-    counting.hook = context.hook == nullptr ? nullptr : &counter;
-    bool trailerReported = false;
-    while (place < 0) {
-        const SchemaNode* child = CurrentChild();
-        trailerReported |= frames_.size() == 1 && child != nullptr && child->minOccurs > 0 &&
-                           child->GetTag() == context.trailerTag;
-        RETURN_IF_ERROR(PassChild(counting, sought.tag));
-        if (frames_.empty()) {
-            return !context.insideMessage || context.trailerTag == sought.tag ? 0
-                   : !context.trailerTag.empty() && !trailerReported
-                       ? ReportMissingEnvelope(context.trailerTag, context.hook,
-                                               context.segmentNumber, sought.tag)
-                   : counter.Count() == 0
-                       ? ReportUnplaced(context.hook, context.segmentNumber, sought.tag)
-                       : 0;
-        }
-        place = FindPlace(sought);
+    // Whether there is one shows only at the end of the way, which tells what is missing on it.
+    passed_ = frames_;
+    int steps = 0;
+    while (place < 0 && !frames_.empty()) {
+        RETURN_IF_ERROR(PassChild({}, {}));
+        ++steps;
+        place = frames_.empty() ? -1 : FindPlace(sought);
+    }
+    frames_.swap(passed_);
+    if (place < 0 && context.trailerTag != sought.tag) {
+        return context.reportsUnplaced
+                   ? ReportUnplaced(context.hook, context.segmentNumber, sought.tag)
+                   : 0;
+    }
+    while (steps-- > 0) {
+        RETURN_IF_ERROR(PassChild(context, sought.tag));
     }
     return 0;
 }

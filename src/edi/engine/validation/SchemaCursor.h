@@ -22,8 +22,8 @@ struct MatchContext {
     ValidationReportHook* hook = nullptr;   // none: nothing is validated
     int segmentNumber = 0;                  // the number that the segment is about to get
     bool checkStructure = true;             // records of fixed length are checked later
-    std::string_view trailerTag = {};       // required, whatever the schema says; empty for none
-    bool insideMessage = false;
+    std::string_view trailerTag = {};       // that ends the open transaction; empty for none
+    bool reportsUnplaced = false;           // segments that the rest of the schema does not have
     EdiStandard* form = nullptr;  // XML or JSON input, whose elements a definition may move
 };
 
@@ -38,7 +38,7 @@ public:
 
     void Start(const SchemaTransactionSet& schema);
     void Clear() { frames_.clear(); }
-    // False without schema, and after a segment that the rest of the schema does not have.
+    // False without schema, and behind a trailer that the schema does not have.
     bool IsActive() const { return !frames_.empty(); }
 
     // The child that the last segment matched; null when there is none.
@@ -48,8 +48,9 @@ public:
     // Steps past the schema's own transaction header when its first child is that segment, and
     // binds the segment to it when it has no definition.
     void PassHeader(EdiSegment& header);
-    // Finds the segment's place and binds it; a segment without place stays unbound and ends the
-    // use of the schema. `findings` is the number of structure findings, -1 when not checked.
+    // Finds the segment's place and binds it; a segment without place stays unbound, and changes
+    // nothing for those behind it. `findings` is the number of structure findings, -1 when not
+    // checked.
     [[nodiscard]] int Match(EdiSegment& segment, const MatchContext& context, int& findings);
     // Leaves the loops that the end of a transaction leaves open.
     [[nodiscard]] int CloseLoops(const MatchContext& context);
@@ -69,4 +70,5 @@ private:
     int LeaveLoop(const MatchContext& context);
 
     std::vector<Frame> frames_;
+    std::vector<Frame> passed_;  // for its memory
 };

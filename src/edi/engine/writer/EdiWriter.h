@@ -34,7 +34,7 @@ public:
         std::string_view tag = {};  // to write in place of that of the definition
         std::string_view segmentName = {};          // for the XML form
         const SchemaSegment* definition = nullptr;  // when it is known: saves the look-up
-        bool isCopy = false;     // of a document: written without definition if need be
+        bool isCopy = false;     // of a document, whose reader has looked for the definition
         bool isTrailer = false;  // allowed on every level
     };
 
@@ -98,12 +98,9 @@ protected:
     // Without the interchange code, which only readers have.
     int ReportWarning(const ValidationWarning& warning) override;
 
-    // Writes a segment that is complete already, without building it anew. Its definition must be
-    // known; the segment is as before when it returns.
+    // Writes a segment that is complete already, without building it anew. It is as before when
+    // this returns.
     [[nodiscard]] int WriteComplete(EdiSegment& segment, bool isTrailer);
-    bool KnowsDefinition(const EdiSegment& segment) const {
-        return schema_ == nullptr || segment.Definition() != nullptr;
-    }
     // Writes a text between segments, with the suffix; nothing for an empty one.
     [[nodiscard]] int WriteRaw(std::string_view text) {
         return text.empty() ? 0 : WriteOutput(text, SuffixText());

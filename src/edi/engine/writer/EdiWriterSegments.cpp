@@ -135,12 +135,12 @@ int EdiWriter::StartSegment(const SegmentStart& start) {
     RETURN_IF_ERROR(Flush());
     RETURN_IF_ERROR(CheckLevel(start));  // a handler may have ended it
     const SchemaSegment* definition = start.definition;
-    if (definition == nullptr && schema_ != nullptr) {
+    if (definition == nullptr && schema_ != nullptr && !start.isCopy) {
         definition = FindDefinition(*schema_, start.path);
         if (definition == nullptr) {
             definition = Standard().GetEnvelopeDefinition(start.path);
         }
-        if (definition == nullptr && !start.isCopy) {
+        if (definition == nullptr) {
             return ReportFailure(1004, {"The segment with tag ", start.path,
                                         " is not defined in the specified schema"});
         }
