@@ -242,6 +242,7 @@ private:
     int repliesOwed_ = 0;
     char type_ = 0;               // that of the last TYPE, in upper case; 0 for the server's own
     bool loggedInEarly_ = false;  // during the negotiation of explicit TLS
+    bool answersLate_ = false;    // to a transfer: after the TLS handshake on its data connection
 
     bool canAbort_ = false;  // else Abort can only end the session
     bool wasEnded_ = false;  // the running operation, by Abort or Interrupt

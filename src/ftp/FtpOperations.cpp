@@ -3,6 +3,12 @@
 #include "ftp/FtpEvents.h"
 #include "net/RemoteFolder.h"
 
+namespace {
+
+constexpr std::uint64_t kLongestSilenceMillis = 10'000;  // between the replies to Abort
+
+}  // namespace
+
 struct FTP::OperationRow {
     enum Trait : unsigned {
         kOnRemoteFile = 1,  // else it works on its argument
@@ -163,6 +169,7 @@ int FTP::ConnectAndNegotiate() {
     replies_ = {};
     repliesOwed_ = 0;
     type_ = 0;
+    answersLate_ = false;
     RETURN_IF_ERROR(ConnectAndWait());
     session_ = order_;
     RETURN_IF_ERROR(PrepareDataConnections());
@@ -271,18 +278,28 @@ int FTP::AbortOperation() {
     return code;
 }
 
-// Servers answer the transfer and ABOR with any two codes, in any order.
+// Servers answer the transfer and ABOR with any two codes, in any order. Some leave one out, and as
+// it might only be late, and answer the next command, the connection is closed then.
 int FTP::SendAbort(const Request& request) {
     canAbort_ = false;
-    bool isConfirmed = false;
+    bool isAnswered = false, isConfirmed = false;
     const auto steps = [&] {
         RETURN_IF_ERROR(SetOobInline(true));
         RETURN_IF_ERROR(SendBytes("\xFF\xF4\xFF\xF2"));  // Telnet: interrupt, and the data mark
         data_.BreakOff();
         RETURN_IF_ERROR(SendLine(CommandLine(request.command)));
         for (Found found = Found::Nothing; repliesOwed_ > 0;) {
-            RETURN_IF_ERROR(ReadLineOr([] { return false; }, found));
-            isConfirmed |= found == Found::Final && lastReply_.starts_with('2');
+            const std::uint64_t silentAt = platform::Ticks() + kLongestSilenceMillis;
+            const auto isSilent = [&] { return isAnswered && platform::Ticks() >= silentAt; };
+            RETURN_IF_ERROR(ReadLineOr(isSilent, found, isAnswered ? silentAt : kNever));
+            if (found == Found::Nothing) {
+                Abort(0);
+                isConfirmed = true;
+                return 0;
+            }
+            isAnswered = true;
+            isConfirmed |= found == Found::Final &&
+                           (lastReply_.starts_with('2') || lastReply_.starts_with("426"));
         }
         return 0;
     };

@@ -39,11 +39,18 @@ Found FtpReplyReader::Classify(std::string_view line) {
 }
 
 bool TellsOfMissingFile(std::string_view line) {
-    static constexpr std::string_view kDenials[] = {"denied", "permission", "privilege", "allowed"};
-    const std::string text = LowerCased(line);
-    return (line.starts_with("550") || line.starts_with("450")) &&
-           std::ranges::none_of(
-               kDenials, [&](std::string_view word) { return text.find(word) != text.npos; });
+    static constexpr std::string_view kDenials[] = {"denied",  "permission", "privilege",
+                                                    "allowed", "busy",       "in use",
+                                                    "locked",  "being used", "another process"};
+    static constexpr std::string_view kAbsences[] = {"no such", "not found", "no file", "not exist",
+                                                     "cannot find"};
+    const auto names = [text = LowerCased(line)](std::string_view word) {
+        return text.find(word) != text.npos;
+    };
+    // 450 is for files that are there but cannot be had now; some give it for any refusal.
+    return (line.starts_with("550") ||
+            (line.starts_with("450") && std::ranges::any_of(kAbsences, names))) &&
+           std::ranges::none_of(kDenials, names);
 }
 
 std::optional<std::int64_t> AnnouncedSize(std::string_view line) {

@@ -78,8 +78,9 @@ int FTP::AwaitTransfer(FtpTransfer& transfer) {
     const auto mayWork = [&] {
         return (isTurnOfTransfer_ || !IsSocketOpen()) && transfer.HasWork();
     };
-    const std::uint64_t helloAt = platform::Ticks() + kPatienceMillis;
+    const std::uint64_t helloAt = platform::Ticks() + (answersLate_ ? 0 : kPatienceMillis);
     const auto isHelloDue = [&] { return data_.AwaitsAnswer() && platform::Ticks() >= helloAt; };
+    bool isHelloEarly = false;
     isTurnOfTransfer_ = true;
     while (!isOver()) {
         Found found = Found::Nothing;
@@ -93,7 +94,9 @@ int FTP::AwaitTransfer(FtpTransfer& transfer) {
             }
         }
         const bool isAnswered = found == Found::Preliminary || found == Found::Final;
+        answersLate_ |= found == Found::Preliminary && isHelloEarly && data_.IsConnected();
         if (isAnswered || isHelloDue()) {
+            isHelloEarly = !isAnswered;
             data_.OnAccepted();
         }
         if (isAnswered) {

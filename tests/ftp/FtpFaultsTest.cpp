@@ -225,6 +225,21 @@ TEST_F(FtpFaultsTest, HandlersMayEndAnything) {
     }
 }
 
+TEST_F(FtpFaultsTest, AbortDoesNotWaitForAReplyThatNeverComes) {
+    FtpHost ftp(server_.Port());
+    ftp.SetNumber(FTP_ID(TIMEOUT), 600);
+    int aborted = -1;
+    ftp.onEvent = [&](int event, void**) {
+        if (event == FTP_ID(ON_START_TRANSFER)) {
+            aborted = ftp.Call(FTP_ID(DO_ABORT));
+        }
+    };
+    EXPECT_EQ(ftp.Fetch("silent"), "301 Interrupted.");  // ABOR is answered, and RETR is not
+    EXPECT_EQ(aborted, 0) << ftp.trail;
+    EXPECT_EQ(ftp.Number(FTP_ID(CONNECTED)), 0);
+    EXPECT_EQ(ftp.Command("NOOP"), "200 NOOP");
+}
+
 TEST_F(FtpFaultsTest, NoTextAddsACommand) {
     const std::string bad = "a\r\nDELE b";
     for (const int property : {FTP_ID(ACCOUNT), FTP_ID(PASSWORD), FTP_ID(USER), FTP_ID(REMOTE_FILE),

@@ -41,8 +41,10 @@ TEST(FtpReplyReaderTest, TellsSizesAndMissingFiles) {
     }
     EXPECT_TRUE(TellsOfMissingFile("550 f: No such file or directory"));
     EXPECT_TRUE(TellsOfMissingFile("450 No files found"));
-    for (const char* line : {"550 Permission denied.", "550 Not enough privileges.",
-                             "500 Unknown command.", "530 Log in first"}) {
+    for (const char* line :
+         {"550 Permission denied.", "550 Not enough privileges.",
+          "550 It is being used by another process.", "450 File busy",
+          "450 Requested file action not taken.", "500 Unknown command.", "530 Log in first"}) {
         EXPECT_FALSE(TellsOfMissingFile(line)) << line;
     }
 }

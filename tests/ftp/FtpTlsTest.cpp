@@ -111,8 +111,14 @@ TEST_P(FtpTlsTest, StartsOnDataConnectionsWhenTheServerIsReady) {
 TEST_P(FtpTlsTest, DoesNotWaitForAReplyThatWaitsForTheHandshake) {
     ASSERT_TRUE(server_.Start(ScriptedFtpServer()));
     FtpHost& ftp = Client(kExplicit);
-    EXPECT_EQ(ftp.Download("handshake-first"), "0") << ftp.trail;
-    EXPECT_EQ(ftp.folder.Content("down").size(), 8000u);
+    const auto start = std::chrono::steady_clock::now();
+    constexpr int kTransfers = 10;
+    for (int i = 0; i < kTransfers; ++i) {
+        EXPECT_EQ(ftp.Download("handshake-first"), "0") << ftp.trail;
+        EXPECT_EQ(ftp.folder.Content("down").size(), 8000u);
+    }
+    // Only the first has to find that out, which takes two seconds.
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2 * kTransfers));
 }
 
 TEST_P(FtpTlsTest, NoDownloadPassesForWholeThatWasCutOnTheWay) {
@@ -177,7 +183,7 @@ TEST_P(FtpTlsTest, TheHostMayAcceptAnotherCertificateForData) {
 }
 
 TEST_P(FtpTlsTest, AbortLeavesTheSessionInStep) {
-    for (const peers::ServerSetup& setup : {Vsftpd(), Proftpd()}) {
+    for (const peers::ServerSetup& setup : {Vsftpd(), Proftpd(), PureFtpd(), Pyftpdlib()}) {
         peers::Server server;
         ASSERT_TRUE(server.Start(setup));
         FtpHost ftp(server.Port(), {GetParam()});
