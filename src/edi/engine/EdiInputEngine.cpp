@@ -115,7 +115,7 @@ void EdiInputEngine::NoteCutOff(Envelope level) {
 
 int EdiInputEngine::ReportMissingControlNumber(const EdiSegment& segment, std::string_view text,
                                                std::string_view interchangeCode) {
-    return Report({.code = 10,
+    return Report({.code = kMissingElement,
                    .text = text,
                    .segmentNumber = segment.Number(),
                    .segmentTag = segment.Tag(),

@@ -161,7 +161,7 @@ int EdiParser::MeetHeader(std::string_view block, std::size_t& used) {
 int EdiParser::EndSegmentAtLineFeed() {
     RETURN_IF_ERROR(EndSegmentHere("\n"));
     return hook_.WantsFindings()
-               ? hook_.Report({.code = 14,
+               ? hook_.Report({.code = kUndefinedElement,
                                .text = "The segment ends with a line feed, and not with a CR.",
                                .segmentNumber = static_cast<int>(envelope_.segmentNumber),
                                .segmentTag = segment_.Tag(),

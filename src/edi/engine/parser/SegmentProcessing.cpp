@@ -17,14 +17,14 @@ constexpr int kHeaderTooShort = 1102;
 // A wrong header with which the parse can go on, and how it is reported.
 struct EdiParser::HeaderFinding {
     int result;  // of the check
-    int warningCode;
+    WarningCode warningCode;
     std::string_view interchangeCode;
     std::string_view elementCode;
 };
 
 struct EdiParser::TrailerFindings {
-    int countCode;
-    int controlNumberCode;
+    WarningCode countCode;
+    WarningCode controlNumberCode;
     std::string_view interchangeCode;  // of a wrong control number
 };
 
@@ -69,10 +69,10 @@ const EdiStandard& EdiParser::EnvelopeStandard() const {
 
 int EdiParser::CheckHeaderSegment(EdiSegment& segment) {
     static constexpr HeaderFinding kFindings[] = {
-        {1101, 10, "024", "1"},
-        {kHeaderTooShort, 10, "022", "1"},
-        {1103, 12, "014", "8"},
-        {1104, 12, "015", "9"},
+        {1101, kMissingElement, "024", "1"},
+        {kHeaderTooShort, kMissingElement, "022", "1"},
+        {1103, kUnknownValue, "014", "8"},
+        {1104, kUnknownValue, "015", "9"},
     };
     const int result = standard_->CheckHeader(segment);
     if (result == 0) {
@@ -125,7 +125,7 @@ int EdiParser::ProcessInterchangeHeader(EdiSegment& segment) {
 }
 
 int EdiParser::ProcessGroupHeader(EdiSegment& segment) {
-    static constexpr HeaderFinding kNoControlNumber{kNoElement, 10, "024", "1"};
+    static constexpr HeaderFinding kNoControlNumber{kNoElement, kMissingElement, "024", "1"};
     RETURN_IF_ERROR(CloseTransactionWithoutTrailer());
     RETURN_IF_ERROR(listener_.StartFunctionalGroup(segment));
     envelope_.transactions = 0;
@@ -171,15 +171,15 @@ int EdiParser::ProcessTransactionTrailer(EdiSegment& segment) {
     envelope_.transactionOpen = false;
     RETURN_IF_ERROR(listener_.EndTransaction(segment));
     envelope_.segments += EnvelopeStandard().HasTransactionTrailer() ? 1 : 0;
-    return CheckTrailer(segment, {1, 6, "000"}, envelope_.segments,
-                        envelope_.transactionControlNumber);
+    return CheckTrailer(segment, {kWrongSegmentCount, kOtherTransactionNumber, "000"},
+                        envelope_.segments, envelope_.transactionControlNumber);
 }
 
 int EdiParser::ProcessGroupTrailer(EdiSegment& segment) {
     RETURN_IF_ERROR(CloseTransactionWithoutTrailer());
     RETURN_IF_ERROR(listener_.EndFunctionalGroup(segment));
-    RETURN_IF_ERROR(
-        CheckTrailer(segment, {2, 5, "000"}, envelope_.transactions, envelope_.groupControlNumber));
+    RETURN_IF_ERROR(CheckTrailer(segment, {kWrongTransactionCount, kOtherGroupNumber, "000"},
+                                 envelope_.transactions, envelope_.groupControlNumber));
     // A second trailer ends no group. Without groups, the interchange goes on counting.
     envelope_.transactions = envelope_.groups == 0 ? envelope_.transactions : 0;
     envelope_.groupControlNumber.Clear();
@@ -191,8 +191,8 @@ int EdiParser::ProcessInterchangeTrailer(EdiSegment& segment) {
     envelope_.interchangeOpen = false;
     RETURN_IF_ERROR(listener_.EndInterchange(segment));
     const unsigned count = envelope_.groups != 0 ? envelope_.groups : envelope_.transactions;
-    RETURN_IF_ERROR(
-        CheckTrailer(segment, {3, 4, "001"}, count, envelope_.interchangeControlNumber));
+    RETURN_IF_ERROR(CheckTrailer(segment, {kWrongGroupCount, kOtherInterchangeNumber, "001"}, count,
+                                 envelope_.interchangeControlNumber));
     envelope_.interchangeControlNumber.Clear();
     envelope_.groupControlNumber.Clear();
     envelope_.transactionControlNumber.Clear();
@@ -276,7 +276,7 @@ int EdiParser::PassPackage(const EdiSegment& segment) {
     const std::string_view tag = segment.Tag();
     const bool isTrailer = tag == EdifactPackage::kTrailer;
     if (isTrailer && package_.AwaitsTrailer()) {
-        RETURN_IF_ERROR(CheckTrailer(segment, {1, 6, "000"},
+        RETURN_IF_ERROR(CheckTrailer(segment, {kWrongSegmentCount, kOtherTransactionNumber, "000"},
                                      static_cast<unsigned>(package_.ObjectLength()),
                                      ByteString(package_.Reference())));
     } else if (isTrailer || (package_.AwaitsTrailer() && !EdifactPackage::ProtectsObject(tag))) {

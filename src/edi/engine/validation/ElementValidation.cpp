@@ -108,7 +108,8 @@ private:
     int ReportValue(const SchemaElement& definition, std::string_view value, int position) const;
 
     template <class MakeText>
-    int Report(int code, std::string_view elementCode, int position, MakeText makeText) const {
+    int Report(WarningCode code, std::string_view elementCode, int position,
+               MakeText makeText) const {
         if (hook_ == nullptr) {
             return kFindingMade;
         }
@@ -152,7 +153,7 @@ int SegmentChecker::CheckElement(const EdiElement& element, const SchemaElement&
     if (next && definition.maxOccurs >= 1) {
         const int count = element.RepetitionCount();
         if (count > definition.maxOccurs) {
-            RETURN_IF_ERROR(Report(32, "12", position, [&] {
+            RETURN_IF_ERROR(Report(kTooMany, "12", position, [&] {
                 return "Field " + std::string(element.GetName()) + " has " + std::to_string(count) +
                        " repetitions, but schema only allows " +
                        std::to_string(definition.maxOccurs) + ".";
@@ -187,7 +188,7 @@ int SegmentChecker::CheckCompositeValue(const SchemaElement& definition, const C
             RETURN_IF_ERROR(
                 CheckPart(*partDefinition, PartsOf(part, *partDefinition), count, position));
         } else if (check_ == Check::Structure) {
-            RETURN_IF_ERROR(Report(0, "13", position, [&] {
+            RETURN_IF_ERROR(Report(kUndefinedComponent, "13", position, [&] {
                 return "Component at " + std::to_string(count) +
                        " is not required, but is present.";
             }));
@@ -198,7 +199,7 @@ int SegmentChecker::CheckCompositeValue(const SchemaElement& definition, const C
         return 0;
     }
     const bool isSubComponent = insideComponent && check_ == Check::Elements;
-    return Report(13, "1", position, [&] {
+    return Report(kMissingComponent, "1", position, [&] {
         return (isSubComponent ? "Sub component " : "Component ") + missing->id +
                " is required, but it's missing.";
     });
@@ -222,7 +223,7 @@ int SegmentChecker::ReportValue(const SchemaElement& definition, std::string_vie
         segment_.Delimiters().elementSeparator == 0 && IsLengthInRange(value.size(), definition);
     if (!IsLengthInRange(length, definition) && !fillsColumns) {
         const bool tooLong = static_cast<std::int64_t>(length) >= definition.minLength;
-        RETURN_IF_ERROR(Report(11, tooLong ? "5" : "4", position, [&] {
+        RETURN_IF_ERROR(Report(kWrongLength, tooLong ? "5" : "4", position, [&] {
             return "Value for field " + definition.id + " has length (" + std::to_string(length) +
                    ") outside of range [" + std::to_string(definition.minLength) + "," +
                    std::to_string(definition.maxLength) + "].";
@@ -231,7 +232,7 @@ int SegmentChecker::ReportValue(const SchemaElement& definition, std::string_vie
     if (IsValueInCodeList(definition, value)) {
         return 0;
     }
-    return Report(12, "7", position, [&] {
+    return Report(kUnknownValue, "7", position, [&] {
         return "Value for field " + definition.id + " has value (" + std::string(value) +
                ") not included in enumeration.";
     });
@@ -239,7 +240,7 @@ int SegmentChecker::ReportValue(const SchemaElement& definition, std::string_vie
 
 int SegmentChecker::ReportUndefinedElements(const SchemaSegment& definition) const {
     for (int i = definition.ElementCount(); i < segment_.ElementCount(); ++i) {
-        RETURN_IF_ERROR(Report(14, "13", i + 1, [&] {
+        RETURN_IF_ERROR(Report(kUndefinedElement, "13", i + 1, [&] {
             return "Element " + std::string(segment_.GetElement(i).GetName()) +
                    " is not defined in the schema, but is present.";
         }));
@@ -252,7 +253,7 @@ int SegmentChecker::CheckMissingElement(const SchemaSegment& definition) const {
     if (missing == nullptr) {
         return 0;
     }
-    return Report(10, "1", segment_.ElementCount() + 1, [&] {
+    return Report(kMissingElement, "1", segment_.ElementCount() + 1, [&] {
         return "Data Element " + missing->id + " is required, but it's missing.";
     });
 }
@@ -263,7 +264,8 @@ int SegmentChecker::CheckTrailingSeparator() const {
     if (!last || last.HasValue() || !last.IsOptional()) {
         return 0;
     }
-    return Report(14, "6", count, [] { return std::string("Segment has trailing delimiter."); });
+    return Report(kUndefinedElement, "6", count,
+                  [] { return std::string("Segment has trailing delimiter."); });
 }
 
 int CheckStructure(const EdiSegment& segment, const SchemaSegment& definition,

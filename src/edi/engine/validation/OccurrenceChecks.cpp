@@ -6,10 +6,10 @@
 
 namespace {
 
-int ReportOccurrences(const SchemaNode& child, ValidationReportHook* hook, int code,
+int ReportOccurrences(const SchemaNode& child, ValidationReportHook* hook, WarningCode code,
                       int segmentNumber, std::string_view comparison, int limit) {
     const bool isLoop = child.Kind() == SchemaNodeKind::Loop;
-    const bool tooMany = code == 32;
+    const bool tooMany = code == kTooMany;
     // The misspelt texts stay: hosts may compare them.
     const std::string text = std::string(isLoop ? "Loop " : "Segment ") + child.name + " has " +
                              std::string(comparison) + " occurences that allowed by schema (" +
@@ -28,14 +28,14 @@ int CheckOccurrences(const SchemaNode& child, ValidationReportHook* hook, int co
     const bool firstTooMany = child.maxOccurs >= 1 && count - 1 == child.maxOccurs;
     return hook == nullptr || !firstTooMany
                ? 0
-               : ReportOccurrences(child, hook, 32, segmentNumber, "more", child.maxOccurs);
+               : ReportOccurrences(child, hook, kTooMany, segmentNumber, "more", child.maxOccurs);
 }
 
 int CheckLeastOccurrences(const SchemaNode& child, ValidationReportHook* hook, int count,
                           int segmentNumber) {
     return hook == nullptr || count >= child.minOccurs
                ? 0
-               : ReportOccurrences(child, hook, 33, segmentNumber, "fewer", child.minOccurs);
+               : ReportOccurrences(child, hook, kTooFew, segmentNumber, "fewer", child.minOccurs);
 }
 
 int ReportMissingRequired(const SchemaNode& child, ValidationReportHook* hook, int segmentNumber,
@@ -50,7 +50,7 @@ int ReportMissingRequired(const SchemaNode& child, ValidationReportHook* hook, i
     if (!tag.empty()) {
         text.append("(Error processing segment: ").append(tag).append(")");
     }
-    return hook->Report({.code = isSegment ? 30 : 31,
+    return hook->Report({.code = isSegment ? kMisplacedSegment : kMissingLoop,
                          .text = text,
                          .segmentNumber = segmentNumber,
                          .segmentTag = child.GetTag(),
@@ -70,7 +70,7 @@ int ReportUnplaced(ValidationReportHook* hook, int segmentNumber, std::string_vi
     }
     const std::string text =
         std::string("The schema has no place for the segment ").append(tag).append(" here.");
-    return hook->Report({.code = 30,
+    return hook->Report({.code = kMisplacedSegment,
                          .text = text,
                          .segmentNumber = segmentNumber,
                          .segmentTag = tag,

@@ -36,7 +36,7 @@ struct Presence {
 enum class Listed { All, Missing, Present, Others, PresentOthers };
 
 struct RuleRow {
-    int warningCode;
+    WarningCode warningCode;
     std::string_view elementCode;
     bool (*isBroken)(const Presence&);
     std::string_view intro;
@@ -46,29 +46,29 @@ struct RuleRow {
 
 // Row n - 1 serves rule type n. The texts, "one of the of the" included, are compared by hosts.
 constexpr RuleRow kRules[] = {
-    {42, "I12", [](const Presence& p) { return p.Count() > 1; },
+    {kBrokenExclusion, "I12", [](const Presence& p) { return p.Count() > 1; },
      "Exclusion rule validation failed. Only one of the of the following elements can be present "
      "in this container: ",
      "", Listed::All},
-    {40, "1", [](const Presence& p) { return p.Count() > 0 && p.Count() < p.All(); },
+    {kBrokenPair, "1", [](const Presence& p) { return p.Count() > 0 && p.Count() < p.All(); },
      "Paired rule validation failed. The following elements are missing from this container: ", "",
      Listed::Missing},
-    {41, "I9", [](const Presence& p) { return p.Count() == 0; },
+    {kNoneOfRequired, "I9", [](const Presence& p) { return p.Count() == 0; },
      "Required rule validation failed. At least one of the following elements must be present in "
      "this container: ",
      "", Listed::All},
-    {46, "I12", [](const Presence& p) { return p.Count() > 1; },
+    {kSeveralOfOne, "I12", [](const Presence& p) { return p.Count() > 1; },
      "One or None validation failed. Only one of the elements can be present or none should be "
      "present, but the following elements are present: ",
      "", Listed::Present},
-    {43, "I12", [](const Presence& p) { return p.first && p.others < p.allOthers; },
+    {kBrokenCondition, "I12", [](const Presence& p) { return p.first && p.others < p.allOthers; },
      "Conditional rule validation failed. ",
      " is present, but the following elements are missing from this container: ", Listed::Missing},
-    {44, "I12", [](const Presence& p) { return p.first && p.others == 0; },
+    {kBrokenListCondition, "I12", [](const Presence& p) { return p.first && p.others == 0; },
      "List Conditional rule validation failed. ",
      " is present, but none of the following elements could be found in this container: ",
      Listed::Others},
-    {45, "I12", [](const Presence& p) { return p.first && p.others > 0; },
+    {kFirstWithOthers, "I12", [](const Presence& p) { return p.first && p.others > 0; },
      "First, then None validation failed. Since element ",
      " is present, none of these elements can be present: ", Listed::PresentOthers},
 };

@@ -3,6 +3,8 @@
 
 #include <string_view>
 
+#include "edi/engine/validation/WarningCode.h"
+
 class EdiSegment;
 class SchemaNode;
 class SchemaSegment;
@@ -10,7 +12,7 @@ class SchemaSegment;
 // One finding, with the three codes that an acknowledgment of X12 reports it by. The texts are
 // NUL-ended, and valid while it is reported.
 struct ValidationWarning {
-    int code = 0;
+    WarningCode code = kUndefinedComponent;
     std::string_view text = "";
     int segmentNumber = 0;
     std::string_view segmentTag = "";
