@@ -14,7 +14,6 @@ namespace {
 constexpr int kDefaultTimeoutSeconds = 60;
 constexpr int kAsciiCodePage = 20127;
 constexpr std::size_t kLongestReplyLine = 1 << 20;
-constexpr char kBusyText[] = "Busy performing current action.";
 constexpr std::string_view kLoginCommands[] = {"PASS", "APOP", "LOGIN", "AUTH", "AUTHENTICATE"};
 
 }  // namespace
@@ -59,7 +58,7 @@ const SettingTable& MailClient::GetSettingTable() const {
 // --- Actions ---
 
 int MailClient::ReportBusy() {
-    return ReportFailure(protocol_.busyCode, kBusyText);
+    return ReportFailure(protocol_.busy);
 }
 
 int MailClient::RunAction(const Work& work, const Work& take) {
@@ -67,7 +66,7 @@ int MailClient::RunAction(const Work& work, const Work& take) {
         return ReportBusy();
     }
     take_ = &take;
-    return RunOperation({protocol_.busyCode, kBusyText}, [&] {
+    return RunOperation(protocol_.busy, [&] {
         const int code = work();
         return code == kInterrupted.code && !protocol_.namesTimeouts ? ReportFailure(kInterrupted)
                                                                      : code;

@@ -20,9 +20,11 @@
 #include "runtime/io/DownloadFile.h"
 #include "runtime/time/Rfc822DateParser.h"
 
+inline constexpr char kMailBusyText[] = "Busy performing current action.";
+
 struct MailProtocol {
     Failure protocolError;  // its text is the start of others
-    int busyCode;
+    Failure busy;           // while another action runs
     int plainPorts[2];  // where the automatic start mode upgrades; the first is the default port
     const char* connectingText;
     // A connection that fails or breaks raises Error with this; 0 for no report at all.

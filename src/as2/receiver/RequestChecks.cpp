@@ -24,15 +24,13 @@ struct NameRule {
 constexpr NameRule kTakenName{"Duplicate-filename-encountered, unique filename generated",
                               "Duplicate document detected, unique filename generated.\r\n",
                               kDuplicateFileName,
-                              {kDuplicateNameRefused, "Duplicate filename."}};
+                              Failure{kDuplicateNameRefused, "Duplicate filename."}};
 constexpr NameRule kIllegalName{"Illegal filename, unique filename generated",
                                 "Illegal filename, unique filename generated.\r\n",
-                                kIllegalFileName,
-                                {777, "Do not accept illegal filename."}};
+                                kIllegalFileName, Failure{777, "Do not accept illegal filename."}};
 constexpr NameRule kMissingName{"Filename for payload not provided, unique filename generated",
                                 "Filename for payload not provided, unique filename generated.\r\n",
-                                kNoFileName,
-                                {778, "Do not accept empty filename."}};
+                                kNoFileName, Failure{778, "Do not accept empty filename."}};
 
 // A failure of the decoder that has a bit, and what it becomes unless that bit is allowed.
 constexpr struct {
@@ -64,7 +62,8 @@ Refusal WrongScheme(const char* expected, const std::string& used, const char* n
 
 Refusal MapEarlyEnd(const ReceiverOptions& options, Refusal failure) {
     if (!options.Allows(kNotDecrypted)) {
-        return {712, "Unable to decrypt data: Missing data (check content-length).", kNotDecrypted};
+        return Refusal{712, "Unable to decrypt data: Missing data (check content-length).",
+                       kNotDecrypted};
     }
     Refusal mapped = options.Allows(kIntegrityFailed) ? std::move(failure) : MissingData();
     mapped.bits |= kNotDecrypted | kIntegrityFailed;
@@ -169,6 +168,6 @@ Refusal MapDecodingFailure(const ReceiverOptions& options, Refusal failure) {
 }
 
 Refusal MissingData() {
-    return {732, "Unable to verify content integrity: Missing data (check content-length).",
-            kIntegrityFailed};
+    return Refusal{732, "Unable to verify content integrity: Missing data (check content-length).",
+                   kIntegrityFailed};
 }

@@ -73,7 +73,8 @@ bool RestartFile::OpenAt(std::int64_t offset, File& file) const {
 }
 
 Refusal RestartFile::NotWritten() const {
-    return {kNotOpened, "Unable to open restart log file " + path_, processing_status::kNotWritten};
+    return Refusal{kNotOpened, "Unable to open restart log file " + path_,
+                   processing_status::kNotWritten};
 }
 
 Verdict RestartFile::AddPiece(InputStream& piece, const ContentRange& range) const {

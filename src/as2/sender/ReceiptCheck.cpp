@@ -27,19 +27,20 @@ struct Verdict {
     Failure failure;
 };
 constexpr Verdict kFailures[] = {
-    {"failure: unsupported format", {600, "MDN Error: Unsupported signing protocol"}},
-    {"failure: unsupported mic-algorithms", {601, "MDN Error: Unsupported MIC algorithms"}},
+    {"failure: unsupported format", Failure{600, "MDN Error: Unsupported signing protocol"}},
+    {"failure: unsupported mic-algorithms", Failure{601, "MDN Error: Unsupported MIC algorithms"}},
 };
 constexpr Verdict kErrors[] = {
-    {"error: decryption-failed", {611, "MDN Error: Decryption failed."}},
-    {"error: authentication-failed", {612, "MDN Error: Authentication failed."}},
-    {"error: integrity-check-failed", {613, "MDN Error: Could not verify content integrity."}},
-    {"error: unexpected-processing-error", {614, "MDN Error: Unexpected processing error."}},
+    {"error: decryption-failed", Failure{611, "MDN Error: Decryption failed."}},
+    {"error: authentication-failed", Failure{612, "MDN Error: Authentication failed."}},
+    {"error: integrity-check-failed",
+     Failure{613, "MDN Error: Could not verify content integrity."}},
+    {"error: unexpected-processing-error", Failure{614, "MDN Error: Unexpected processing error."}},
 };
 constexpr Verdict kWarnings[] = {
     {"warning: duplicate-document", {0, ""}},
     {"warning: authentication-failed, processing continued",
-     {621, "MDN Warning: Authentication failed, processing continued by receiver."}},
+     Failure{621, "MDN Warning: Authentication failed, processing continued by receiver."}},
 };
 
 // What follows the "/" of the mark, if the disposition has it.

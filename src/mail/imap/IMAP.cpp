@@ -5,8 +5,8 @@
 
 namespace {
 
-constexpr MailProtocol kImap{.protocolError = {kImapRefused, "IMAP protocol error. "},
-                             .busyCode = kImapBusy,
+constexpr MailProtocol kImap{.protocolError = Failure{kImapRefused, "IMAP protocol error. "},
+                             .busy = Failure{kImapBusy, kMailBusyText},
                              .plainPorts = {143, 143},
                              .connectingText = "Connecting to IMAP server.",
                              .connectionErrorCode = 0,

@@ -9,8 +9,8 @@
 
 namespace {
 
-constexpr MailProtocol kPop{.protocolError = {171, "POP protocol error. "},
-                            .busyCode = 174,
+constexpr MailProtocol kPop{.protocolError = Failure{171, "POP protocol error. "},
+                            .busy = Failure{174, kMailBusyText},
                             .plainPorts = {110, 110},
                             .connectingText = "Connecting to mail server.",
                             .connectionErrorCode = 172,

@@ -7,8 +7,8 @@
 
 namespace {
 
-constexpr MailProtocol kSmtp{.protocolError = {161, "SMTP protocol error. "},
-                             .busyCode = 166,
+constexpr MailProtocol kSmtp{.protocolError = Failure{161, "SMTP protocol error. "},
+                             .busy = Failure{166, kMailBusyText},
                              .plainPorts = {25, 587},
                              .connectingText = "Connecting to mail server.",
                              .connectionErrorCode = 162,

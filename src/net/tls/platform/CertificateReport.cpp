@@ -21,15 +21,17 @@ constexpr struct {
     Failure failure;
 } kPolicy[] = {
     {platform::kTrustBadSignature,
-     {static_cast<int>(0x80096004), "The signature of the certificate cannot be verified."}},
+     Failure{static_cast<int>(0x80096004), "The signature of the certificate cannot be verified."}},
     {platform::kTrustTooWeak, kPeerTooWeak},
     {platform::kTrustUntrustedRoot, kPeerUntrusted},
     {platform::kTrustBasicConstraints,
-     {static_cast<int>(0x80096019), "The certificate's basic constraints are invalid or missing."}},
-    {platform::kTrustWrongUse,
-     {static_cast<int>(0x800B0110), "The certificate is not valid for the requested usage."}},
+     Failure{static_cast<int>(0x80096019),
+             "The certificate's basic constraints are invalid or missing."}},
+    {platform::kTrustWrongUse, Failure{static_cast<int>(0x800B0110),
+                                       "The certificate is not valid for the requested usage."}},
     {platform::kTrustBadTime, kPeerOutsideValidity},
-    {~0u, {static_cast<int>(0x800B010A), "A chain of certificates was not correctly created."}},
+    {~0u,
+     Failure{static_cast<int>(0x800B010A), "A chain of certificates was not correctly created."}},
 };
 
 Failure ApplyPolicy(const PeerVerdict& verdict) {
