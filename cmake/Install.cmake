@@ -13,7 +13,11 @@ install(EXPORT quorveledi NAMESPACE quorveledi:: FILE quorveledi-config.cmake
 write_basic_package_version_file(quorveledi-config-version.cmake COMPATIBILITY SameMajorVersion)
 install(FILES ${PROJECT_BINARY_DIR}/quorveledi-config-version.cmake DESTINATION ${packageFolder})
 
-cmake_path(RELATIVE_PATH CMAKE_INSTALL_PREFIX
-  BASE_DIRECTORY ${CMAKE_INSTALL_FULL_LIBDIR}/pkgconfig OUTPUT_VARIABLE PREFIX_FROM_PKGCONFIG)
+# From where the .pc file is, since any of these folders may have been given with its whole path.
+set(pkgconfigFolder ${CMAKE_INSTALL_FULL_LIBDIR}/pkgconfig)
+cmake_path(RELATIVE_PATH CMAKE_INSTALL_PREFIX BASE_DIRECTORY ${pkgconfigFolder}
+  OUTPUT_VARIABLE TO_PREFIX)
+cmake_path(RELATIVE_PATH CMAKE_INSTALL_FULL_INCLUDEDIR BASE_DIRECTORY ${pkgconfigFolder}
+  OUTPUT_VARIABLE TO_INCLUDEDIR)
 configure_file(cmake/quorveledi.pc.in quorveledi.pc @ONLY)
 install(FILES ${PROJECT_BINARY_DIR}/quorveledi.pc DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig)

@@ -36,6 +36,12 @@ extern "C" {
 #define QUORVELEDI_EXPORT
 #endif
 
+/* The version of this header: numbers written by scripts/describe from CMakeLists.txt. Exports, ids
+ * and result codes stay as they are while the first one does. */
+#define QUORVELEDI_VERSION_MAJOR 20
+#define QUORVELEDI_VERSION_MINOR 0
+#define QUORVELEDI_VERSION_PATCH 0
+
 /* An integer in a pointer-wide slot, and back. */
 #define QUORVELEDI_INT(number) ((void*)(intptr_t)(number))
 #define QUORVELEDI_TO_INT(slot) ((int)(intptr_t)(slot))

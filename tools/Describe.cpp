@@ -1,6 +1,7 @@
 // Writes what hosts read about the components, from the tables that the components run on: the last
-// section of the C header, one reference page per component in DOCS/components, and one per shared
-// table of settings in DOCS/settings. Each page has a marked place whose text is kept.
+// section of the C header and its version, one reference page per component in DOCS/components, and
+// one per shared table of settings in DOCS/settings. Each page has a marked place whose text is
+// kept.
 //
 //     describe [--check] HEADER DOCS
 //
@@ -67,6 +68,21 @@ std::string InWords(std::string_view name) {
 }
 
 // --- The header ---
+
+void PutVersion(std::string& header) {
+    static constexpr struct {
+        std::string_view name;
+        int number;
+    } kNumbers[] = {{"#define QUORVELEDI_VERSION_MAJOR ", VERSION_MAJOR},
+                    {"#define QUORVELEDI_VERSION_MINOR ", VERSION_MINOR},
+                    {"#define QUORVELEDI_VERSION_PATCH ", VERSION_PATCH}};
+    for (const auto& [name, number] : kNumbers) {
+        if (std::size_t at = header.find(name); at != std::string::npos) {
+            at += name.size();
+            header.replace(at, header.find('\n', at) - at, std::to_string(number));
+        }
+    }
+}
 
 std::string HeaderSection() {
     std::string text;
@@ -304,6 +320,7 @@ int main(int argc, char** argv) {
     }
     const std::size_t from = start + kSectionStart.size();
     text.replace(from, end - from, HeaderSection());
+    PutVersion(text);
     bool same = Deliver(header, text, checkOnly);
     const SettingsPages settings(Components());
     for (const ComponentType* type : Components()) {

@@ -22,7 +22,9 @@ quorveledi_declarations(declared ${HEADER})
 
 execute_process(COMMAND ${NM} -D --defined-only --format=posix ${LIBRARY}
                 OUTPUT_VARIABLE symbols COMMAND_ERROR_IS_FATAL ANY)
-string(REGEX REPLACE " [^\n]*\n" ";" exported "${symbols}")
+# Each stands there as NAME@@NODE, and the version node itself as an absolute symbol.
+string(REGEX REPLACE "[^\n]* A [^\n]*\n" "" symbols "${symbols}")
+string(REGEX REPLACE "[@ ][^\n]*\n" ";" exported "${symbols}")
 list(REMOVE_ITEM exported "")
 list(SORT exported)
 
