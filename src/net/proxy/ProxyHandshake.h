@@ -13,6 +13,7 @@
 class TcpSocket;
 
 inline constexpr int kProxyFailed = 118;
+inline constexpr char kFirewallGone[] = "Firewall host disconnected.";
 
 // What the socket is to do after one call.
 struct ProxyStep {

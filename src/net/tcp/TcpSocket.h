@@ -198,7 +198,9 @@ public:
     void BorrowTls(TcpSocket& other, bool withSession);
 
     // Makes code and text those of the running operation, and returns the code.
-    virtual int SetPendingError(int code, std::string_view text);
+    virtual int SetPendingError(int code, std::string_view text) {
+        return ReportFailure(code, text);
+    }
 
     void HandleMessage(const platform::Message& message) override;
     void HandleEvent(const platform::Message& message);
