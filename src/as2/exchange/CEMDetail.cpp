@@ -5,7 +5,6 @@
 
 #include "crypto/publickey/bignum/BigInt.h"
 #include "pki/keyfiles/pkcs/Pkcs7Collection.h"
-#include "pki/stores/CertStore.h"
 #include "pki/x509/DistinguishedName.h"
 #include "runtime/text/GuidText.h"
 
@@ -58,16 +57,14 @@ int SerialHexToDecimal(std::string_view hex, ByteString& out) {
                                           : BigInt::FromText(hex, 16).ToText(10, out);
 }
 
-bool CEMDetail::Prepare(bool normalizesIssuer) {
-    CertStore selection;
+bool CEMDetail::Prepare(CertStore& selection, bool normalizesIssuer) {
     return OpenStore(*this, selection) && BuildCertsOnlyData(selection, certificateData) == 0 &&
            TakeIssuer(selection, normalizesIssuer, issuer) == 0 &&
            SerialHexToDecimal(selection.GetSerialNumber(), serialNumber) == 0 &&
            (!contentId.IsEmpty() || NewGuidText(contentId) == 0);
 }
 
-bool CEMDetail::PrepareResponse(bool normalizesIssuer) {
-    CertStore selection;
+bool CEMDetail::PrepareResponse(CertStore& selection, bool normalizesIssuer) {
     return ((!issuer.IsEmpty() && !serialNumber.IsEmpty()) || OpenStore(*this, selection)) &&
            (!issuer.IsEmpty() || TakeIssuer(selection, normalizesIssuer, issuer) == 0) &&
            (!serialNumber.IsEmpty() ||

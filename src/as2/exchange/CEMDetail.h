@@ -4,18 +4,18 @@
 
 #include <string_view>
 
-#include "pki/keyfiles/StoreContents.h"
+#include "pki/stores/CertStore.h"
 #include "pki/x509/X509Certificate.h"
 #include "runtime/SecretString.h"
 
 enum class CemStatus { None, Accepted, Rejected };
 
 struct CEMDetail {
-    // Takes the certificates-only data, the issuer and the serial number from the store. False when
-    // that names no certificate.
-    bool Prepare(bool normalizesIssuer);
+    // Takes the certificates-only data, the issuer and the serial number from the store, which it
+    // opens in `selection`. False when that names no certificate.
+    bool Prepare(CertStore& selection, bool normalizesIssuer);
     // The same for the issuer and the serial number that are still empty.
-    bool PrepareResponse(bool normalizesIssuer);
+    bool PrepareResponse(CertStore& selection, bool normalizesIssuer);
 
     // Takes a partner's certificates-only data. Null when the certificate that the entry names is
     // not among them.

@@ -47,8 +47,10 @@ const ByteString& CemRequestRecord::GetMessageOriginated() {
 int CemRequestRecord::PrepareEntries(CemKind kind) {
     messageOriginated.Clear();  // that of the last message
     for (int index = 0; index < Count(); ++index) {
-        if (!(kind == CemKind::Request ? At(index).Prepare(normalizesIssuer)
-                                       : At(index).PrepareResponse(normalizesIssuer))) {
+        CertStore selection;
+        selection.SetCodePage(GetCodePage());
+        if (!(kind == CemKind::Request ? At(index).Prepare(selection, normalizesIssuer)
+                                       : At(index).PrepareResponse(selection, normalizesIssuer))) {
             return ReportFailure(kNoCertificateInformation,
                                  {"Missing certificate information for the CEMDetail object at "
                                   "index ",

@@ -30,7 +30,7 @@ bool ProfileStore::NamesCertificate(Role role) const {
              GetField(FieldsOf(role).subject).IsEmpty());
 }
 
-int ProfileStore::LoadCertificate(Role role) {
+int ProfileStore::LoadCertificate(Role role, std::uint32_t codePage) {
     CertManager& manager = Certificate(role);
     RETURN_IF_ERROR(manager.Reset());
     if (!NamesCertificate(role)) {
@@ -62,6 +62,7 @@ int ProfileStore::LoadCertificate(Role role) {
         HasField(FieldsOf(role).type) ? type : DeducedType(isFile, !password.IsEmpty()));
     RETURN_IF_ERROR(manager.SetCertStore(store));
     RETURN_IF_ERROR(manager.SetCertStorePassword(password.Data()));
+    manager.SetCodePage(codePage);
     const int code = manager.SetCertSubject(subject.IsEmpty() ? "*" : subject.Data());
     return code == 0 ? 0 : ReportFailure(code, manager.LastErrorText());
 }

@@ -66,8 +66,9 @@ public:
     // --- Certificates. ---
     // The store "MY" without a subject is what a new profile holds, and names none.
     bool NamesCertificate(profile::Role role) const;
-    // Reads it anew. A failure has the loader's code and text; -1 when none is named.
-    [[nodiscard]] int LoadCertificate(profile::Role role);
+    // Reads it anew; password and subject are texts of the page. A failure has the loader's code
+    // and text; -1 when none is named.
+    [[nodiscard]] int LoadCertificate(profile::Role role, std::uint32_t codePage = 0);
     CertManager& Certificate(profile::Role role) { return certificates_[static_cast<int>(role)]; }
     // -1 when the field is missing.
     int GetStoreType(profile::Role role) const;

@@ -50,7 +50,7 @@ int AS2Receiver::ApplySelf(ProfileStore& profile) {
     if (!role) {
         return 0;
     }
-    if (profile.LoadCertificate(*role) != 0) {
+    if (profile.LoadCertificate(*role, GetCodePage()) != 0) {
         return ReportFailure(kBadProfile, profile.LastErrorText());
     }
     return ReportResultOf(*this, slot, slot.CopyFrom(profile.Certificate(*role)));
@@ -88,7 +88,7 @@ void AS2Receiver::UndoLastPartner() {
 
 int AS2Receiver::TakePartnerCertificates(ProfileStore& profile) {
     if (const auto role = FindRole(profile, Role::Signing, Role::Encryption)) {
-        if (profile.LoadCertificate(*role) != 0) {
+        if (profile.LoadCertificate(*role, GetCodePage()) != 0) {
             return ReportFailure(kBadProfile, profile.LastErrorText());
         }
         CertificateSlot& slot = SignerCertificate();
@@ -97,7 +97,7 @@ int AS2Receiver::TakePartnerCertificates(ProfileStore& profile) {
     }
     // No step uses this one, so it may be missing.
     const auto role = FindRole(profile, Role::Ssl, Role::Encryption);
-    if (!role || profile.LoadCertificate(*role) != 0) {
+    if (!role || profile.LoadCertificate(*role, GetCodePage()) != 0) {
         return 0;
     }
     CertificateSlot& slot = certificates_.partner;

@@ -202,6 +202,7 @@ int AS2Sender::CheckLoaded(const CertificateSlot& slot) {
 }
 
 int AS2Sender::AddRecipient(CertificateList& list, int index) {
+    list.SetCodePage(GetCodePage());
     return ReportResultOf(*this, list,
                           recipients.Count() > 0 ? recipients.AddTo(list, index)
                                                  : list.Add(profileRecipient_.Selection()));

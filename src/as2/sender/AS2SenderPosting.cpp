@@ -60,6 +60,7 @@ int AS2Sender::SendCemResponse(const char* requestId) {
 int AS2Sender::SendExchange(CemKind kind, const char* requestId) {
     RETURN_IF_ERROR(RequireIdle());
     RETURN_IF_ERROR(cem.requestId.AssignStr(requestId));
+    cem.SetCodePage(GetCodePage());
     RETURN_IF_ERROR(ReportResultOf(*this, cem, cem.PrepareEntries(kind)));
     return RunMessage([&] { return BuildAndPost(kind); });
 }

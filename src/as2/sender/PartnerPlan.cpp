@@ -40,7 +40,7 @@ int PartnerPlan::Load(ProfileStore& store, Role role, const CertManager*& certif
     if (!store.NamesCertificate(role)) {
         return 0;
     }
-    if (store.LoadCertificate(role) != 0) {
+    if (store.LoadCertificate(role, owner_.GetCodePage()) != 0) {
         return owner_.ReportFailure(kBadProfile, store.LastErrorText());
     }
     certificate = &store.Certificate(role);

@@ -49,6 +49,7 @@ int CertificateList::LoadAt(int index, const CertificateDescription& description
     if (entry == nullptr) {
         return ReportFailure(kBadIndex);
     }
+    entry->SetCodePage(GetCodePage());
     const int code = entry->Load(description.store, description.type, description.password,
                                  description.subject, description.encoded);
     return ReportResultOf(*this, *entry, code);

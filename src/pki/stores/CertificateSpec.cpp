@@ -32,6 +32,7 @@ int CertificateSpec::LoadInto(CertManager& manager) const {
     if (!encoded_.IsEmpty()) {
         return manager.SetCertEncoded(encoded_.View());
     }
+    manager.SetCodePage(GetCodePage());
     RETURN_IF_ERROR(manager.SetCertStore(store_.View()));
     RETURN_IF_ERROR(manager.SetCertStorePassword(password_.Data()));
     manager.SetCertStoreType(type_);

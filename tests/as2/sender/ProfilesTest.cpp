@@ -114,6 +114,39 @@ TEST_F(ProfilesTest, AProfileWithAGapLeavesNoPartner) {
     EXPECT_EQ(sender_.Call(SENDER(DO_LOAD_PROFILE), "<Other/>"), 607);
 }
 
+TEST_F(ProfilesTest, PasswordsOfTheCodePageOpenTheKeysOfAllRoles) {
+    const std::string password = "Schl\xF8", pfx = folder_.At("us.pfx");
+    peers::Run({{"openssl", "pkcs12", "-export", "-passout", "pass:Schlř", "-in",
+                 partner::KeyFile("us.pem"), "-out", pfx}});
+    sender_.Config("CodePage=1250");
+    sender_.Set(SENDER(URL), partner_.Url());
+    sender_.SetBytes(SENDER(EDI_DATA), "ISA*00~");
+    ASSERT_EQ(Load(Field("MyInfo", Field("Organization", "us") + Field("SigningCert", pfx) +
+                                       Field("SigningCertPassword", password))),
+              "0");
+    ASSERT_EQ(
+        Load(Partner("partner", Field("OptionSign", "true") + Field("RequestMDNSigned", "false"))),
+        "0");
+    ASSERT_EQ(sender_.Post(), "0");
+    EXPECT_EQ(partner_.Request()["layers"], "sign");
+
+    SenderHost other(partner_.Url({"key=us"}));
+    other.Config("CodePage=1250");
+    other.SetNumber(SENDER(RECIPIENT_CERT_COUNT), 1);
+    other.SetBytes(SENDER(RECIPIENT_CERT_STORE), pfx);
+    other.SetNumber(SENDER(RECIPIENT_CERT_STORE_TYPE), 2);
+    other.Set(SENDER(RECIPIENT_CERT_STORE_PASSWORD), password);
+    other.Set(SENDER(RECIPIENT_CERT_SUBJECT), "*");
+    other.SetNumber(SENDER(CEM_DETAIL_COUNT), 1);
+    other.SetBytes(SENDER(CEM_DETAIL_CERT_STORE), pfx);
+    other.SetNumber(SENDER(CEM_DETAIL_CERT_STORE_TYPE), 2);
+    other.Set(SENDER(CEM_DETAIL_CERT_STORE_PASSWORD), password);
+    other.Set(SENDER(CEM_DETAIL_CERT_SUBJECT), "*");
+    ASSERT_EQ(other.Post(), "0");
+    EXPECT_EQ(partner_.Request()["layers"], "encrypt");
+    EXPECT_EQ(other.Do(SENDER(DO_SEND_CEM_REQUEST)), "0");
+}
+
 TEST_F(ProfilesTest, TheExampleSignsWithPfxBytesFromASavedProfile) {
     const std::string pfx = peers::Run({{"openssl", "pkcs12", "-export", "-passout", "pass:hunter2",
                                          "-in", partner::KeyFile("us.pem")}})
