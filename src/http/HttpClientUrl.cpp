@@ -1,9 +1,8 @@
 // Moving to a new URL, or to the target of a redirect.
-#include <algorithm>
-
 #include "http/HttpClient.h"
 #include "http/HttpText.h"
 #include "runtime/codec/Punycode.h"
+#include "runtime/text/CharacterSets.h"
 
 namespace {
 
@@ -73,7 +72,7 @@ int HttpClient::ResolveUrl(std::string_view text, bool isRedirect, const HttpOrd
         }
         RETURN_IF_ERROR(EncodeUrlPath(url.path, options.encodeQueryString));
     }
-    if (options.useIdns && std::ranges::any_of(url.host, [](unsigned char c) { return c > 127; })) {
+    if (options.useIdns && !IsSevenBit(url.host)) {
         ByteString ascii;
         RETURN_IF_ERROR(AppendIdnHostName(ascii, url.host, GetCodePage()));
         url.host = ascii.View();

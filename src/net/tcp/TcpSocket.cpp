@@ -1,11 +1,11 @@
 // Addresses, options, and connecting through to the end of a proxy's negotiation.
 #include "net/tcp/TcpSocket.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "net/TlsLink.h"
 #include "runtime/codec/Punycode.h"
+#include "runtime/text/CharacterSets.h"
 
 using platform::Address;
 using platform::CloseMode;
@@ -79,8 +79,7 @@ bool TcpSocket::IsRemoteHostResolved() {
 
 // Resolvers, proxies and certificates know an international name only in its ASCII form.
 int TcpSocket::StoreRemoteHost(std::string_view host) {
-    const auto isAscii = [](char c) { return (c & 0x80) == 0; };
-    if (std::ranges::all_of(host, isAscii)) {
+    if (IsSevenBit(host)) {
         remoteHost_ = host;
         return 0;
     }

@@ -4,6 +4,7 @@
 
 #include "pki/asn1/DerReader.h"
 #include "pki/asn1/OidText.h"
+#include "runtime/text/CharacterSets.h"
 #include "runtime/text/TextHelpers.h"
 
 namespace {
@@ -99,8 +100,8 @@ bool IsPrintableChar(char c) {
 std::uint8_t StringTagFor(std::string_view oid, std::string_view value) {
     constexpr std::string_view kMailbox = "0.9.2342.19200300.100.1.3";
     constexpr std::string_view kUnstructuredName = "1.2.840.113549.1.9.2";
-    if (oid == kEmailAddress || oid == kDomainComponent || oid == kMailbox ||
-        oid == kUnstructuredName) {
+    if (IsSevenBit(value) && (oid == kEmailAddress || oid == kDomainComponent || oid == kMailbox ||
+                              oid == kUnstructuredName)) {
         return DerTag::kIa5String;
     }
     // Bytes of some other code page have no right type, and a UTF8String of them is refused.

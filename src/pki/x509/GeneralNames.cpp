@@ -6,7 +6,9 @@
 #include "pki/x509/DistinguishedName.h"
 #include "pki/x509/X509Extension.h"
 #include "platform/network/IpAddress.h"
+#include "runtime/codec/Escapes.h"
 #include "runtime/codec/Punycode.h"
+#include "runtime/text/CharacterSets.h"
 #include "runtime/text/TextHelpers.h"
 
 namespace {
@@ -37,9 +39,59 @@ int WriteString(std::string_view text, int number, DerWriter& writer) {
     return writer.DerAppendString(text, DerTag::Context(number));
 }
 
+// Names of hosts, mailboxes and addresses of documents are ASCII (RFC 5280, 7.2 to 7.5).
+
+int AppendHost(std::string_view host, ByteString& name) {
+    constexpr std::size_t kLongestLabel = 63;  // RFC 1034, 3.1
+    ByteString ascii;
+    RETURN_IF_ERROR(AppendIdnHostName(ascii, host));
+    for (std::string_view rest = ascii.View(); !rest.empty();) {
+        RETURN_IF_ERROR(TakeUntil(rest, '.').size() > kLongestLabel ? kDerCannotEncode : 0);
+    }
+    return name.AppendString(ascii);
+}
+
+int AppendPercented(std::string_view text, ByteString& name) {
+    static constexpr ByteSet kAscii = [] {
+        ByteSet set{};
+        std::fill_n(set.begin(), 128, true);
+        return set;
+    }();
+    std::string encoded(text.size() * 3, 0);
+    const char* const end = EncodePercent(text, kAscii, encoded.data());
+    return name.Append(encoded.data(), end - encoded.data());
+}
+
 int WriteDnsName(std::string_view text, int number, DerWriter& writer) {
     ByteString name;
-    writer.Fail(AppendIdnHostName(name, text));
+    writer.Fail(AppendHost(text, name));
+    return WriteString(name.View(), number, writer);
+}
+
+int WriteMailbox(std::string_view text, int number, DerWriter& writer) {
+    const std::string_view account = text.substr(0, text.rfind('@') + 1);
+    ByteString name(account);
+    writer.Fail(IsSevenBit(account) ? 0 : kDerCannotEncode);  // it has no other form
+    writer.Fail(AppendHost(text.substr(account.size()), name));
+    return WriteString(name.View(), number, writer);
+}
+
+// The host becomes Punycode, and the rest percent signs (RFC 3987, 3.1).
+int WriteUri(std::string_view text, int number, DerWriter& writer) {
+    std::string_view scheme = text.substr(0, text.find("//") + 2), rest = text;
+    ByteString name;
+    if (scheme.ends_with("//")) {
+        rest.remove_prefix(scheme.size());
+        const std::string_view authority = rest.substr(0, rest.find_first_of("/?#"));
+        const std::string_view account = authority.substr(0, authority.rfind('@') + 1);
+        std::string_view host = authority.substr(account.size());
+        host = host.substr(0, host.find(':'));
+        rest.remove_prefix(account.size() + host.size());
+        writer.Fail(AppendPercented(scheme, name));
+        writer.Fail(AppendPercented(account, name));
+        writer.Fail(AppendHost(host, name));
+    }
+    writer.Fail(AppendPercented(rest, name));
     return WriteString(name.View(), number, writer);
 }
 
@@ -67,10 +119,10 @@ struct NameKind {
 };
 constexpr int kOtherName = 0, kDirectoryName = 4;
 constexpr NameKind kNameKinds[] = {
-    {1, "email:", ShowString, WriteString},
+    {1, "email:", ShowString, WriteMailbox},
     {2, "dns:", ShowString, WriteDnsName},
     {kDirectoryName, "dirname:", ShowDirectoryName, WriteDirectoryName},
-    {6, "uri:", ShowString, WriteString},
+    {6, "uri:", ShowString, WriteUri},
     {7, "ip:", ShowAddress, WriteAddress},
     {8, "rid:", ShowOid, WriteOid},
 };

@@ -7,6 +7,7 @@
 #include "pki/x509/DistinguishedName.h"
 #include "platform/network/IpAddress.h"
 #include "runtime/codec/Punycode.h"
+#include "runtime/text/CharacterSets.h"
 #include "runtime/text/TextHelpers.h"
 
 namespace {
@@ -118,7 +119,7 @@ private:
 
     bool MatchName(std::string_view pattern) const {
         ByteString ascii;
-        if (std::ranges::any_of(pattern, [](char c) { return (c & 0x80) != 0; })) {
+        if (!IsSevenBit(pattern)) {
             // So do older certificates of our hosts. The verifier doesn't know what such a name is.
             if (constrained_ || AppendIdnHostName(ascii, pattern) != 0) {
                 return false;

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <array>
+#include <clocale>
+#include <cwctype>
 
 #include "platform/text/SingleByteMap.h"
 #include "platform/text/codepages.h"
@@ -142,6 +144,13 @@ std::size_t FromUtf16(std::uint32_t codePage, std::u16string_view in, char* out,
                       std::size_t capacity) {
     ByteOutput output(out, capacity);
     return Write(ResolveCodePage(codePage), in, output) ? output.Finish() : 0;
+}
+
+char32_t ToLowerCase(char32_t character) {
+    static const locale_t kUnicode = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
+    return kUnicode == nullptr
+               ? character
+               : static_cast<char32_t>(towlower_l(static_cast<wint_t>(character), kUnicode));
 }
 
 }  // namespace platform

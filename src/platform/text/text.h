@@ -37,4 +37,7 @@ std::size_t FromUtf16(std::uint32_t codePage, std::u16string_view in, char* out,
 std::size_t ValidUtf8Length(std::string_view text);
 std::size_t ValidUtf16Length(std::u16string_view text);
 
+// By the system's table for all of Unicode, whatever the host's locale is.
+char32_t ToLowerCase(char32_t character);
+
 }  // namespace platform

@@ -115,8 +115,10 @@ std::u16string ToUnits(std::u32string_view codePoints) {
 
 int AppendLabel(ByteString& out, std::u32string_view label) {
     if (!std::all_of(label.begin(), label.end(), IsBasic)) {
+        std::u32string folded(label);
+        std::ranges::transform(folded, folded.begin(), platform::ToLowerCase);
         RETURN_IF_ERROR(out.Append("xn--"));
-        return PunycodeEncode(label, out);
+        return PunycodeEncode(folded, out);
     }
     for (const char32_t codePoint : label) {
         RETURN_IF_ERROR(out.AppendChar(static_cast<char>(codePoint)));

@@ -11,7 +11,8 @@
 [[nodiscard]] int PunycodeEncode(std::u32string_view codePoints, ByteString& out);
 [[nodiscard]] int PunycodeDecode(std::string_view text, std::u32string& out);
 
-// Appends the host name with each label that is not ASCII as "xn--" and its Punycode. Neither folds
-// case nor normalises. 434 when the name is not text of the code page.
+// Appends the host name with each label that is not ASCII as "xn--" and its Punycode, in small
+// letters. Letters that are written as two characters stay two. 434 when the name is not text of
+// the code page.
 [[nodiscard]] int AppendIdnHostName(ByteString& out, std::string_view hostName,
                                     std::uint32_t codePage = 0);

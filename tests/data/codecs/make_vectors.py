@@ -131,7 +131,7 @@ for plain, encoded in [
     both("punycode", plain.encode(), encoded.encode())
 both("punycode", "a😀b".encode(), "a😀b".encode("punycode"))
 
-for host in ["bücher.example", "münchen.de.", "www.例え.テスト", "plain.example"]:
+for host in ["bücher.example", "MÜLLER.example", "münchen.de.", "www.例え.テスト", "plain.example"]:
     encode("host", host.encode(), run(host.encode(), "idn2").strip())
 
 markup = 'if (a < b && "c" > d) é = \'x\';\r\n'

@@ -14,13 +14,36 @@ TEST(X509ExtensionTest, ShowsNamesThatWereWrittenAsText) {
     EXPECT_EQ(text.View(), "ip:127.0.0.1,dirname:CN=a,rid:1.2.3,dns:a\\00b");
 }
 
+// The results are those of Python's idna and urllib.
+TEST(X509ExtensionTest, WritesNamesOutsideAsciiInTheirAsciiForm) {
+    const std::pair<const char*, const char*> kCases[] = {
+        {"dns:MÜLLER.example", "dns:xn--mller-kva.example"},
+        {"email:Sales@müller.example", "email:Sales@xn--mller-kva.example"},
+        {"uri:http://jörg@Müller.example:80/Größe?ü",
+         "uri:http://j%C3%B6rg@xn--mller-kva.example:80/Gr%C3%B6%C3%9Fe?%C3%BC"},
+        {"uri:urn:größe", "uri:urn:gr%C3%B6%C3%9Fe"},
+        {"uri:http://A.example/%7E a", "uri:http://A.example/%7E a"},
+    };
+    for (const auto& [given, written] : kCases) {
+        ExtensionList list;
+        ByteString text;
+        ASSERT_EQ(BuildExtensionList({.subjectAltNames = given}, list, text), 0);
+        ASSERT_EQ(GeneralNamesToText(list[0].Content(), text, true), 0);
+        EXPECT_EQ(text.View(), written);
+    }
+}
+
 TEST(X509ExtensionTest, RefusesWhatCannotBeEncoded) {
     const CustomExtension named[] = {{"basicConstraints", ""}};
+    const std::string kLongLabel = "dns:" + std::string(64, 'a') + ".example";
     const std::pair<ExtensionSettings, const char*> kCases[] = {
         {{.subjectAltNames = "ip:1.2.3"}, "Failed to encode SubjectAltNames extension."},
         {{.subjectAltNames = "ip:host"}, "Failed to encode SubjectAltNames extension."},
         {{.subjectAltNames = "rid:x"}, "Failed to encode SubjectAltNames extension."},
         {{.subjectAltNames = "dirname:XY=a"}, "Failed to encode SubjectAltNames extension."},
+        {{.subjectAltNames = "email:jörg@a.example"},
+         "Failed to encode SubjectAltNames extension."},
+        {{.subjectAltNames = kLongLabel}, "Failed to encode SubjectAltNames extension."},
         {{.extendedKeyUsage = "1.2.3,serverAuth"}, "Failed to encode ExtendedKeyUsage extension."},
         {{.custom = named}, "Failed to encode Custom extension."},
     };
