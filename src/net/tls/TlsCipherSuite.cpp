@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <initializer_list>
+#include <optional>
 
 #include "crypto/symmetric/hash/HashState.h"
 #include "net/tls/TlsSettingLists.h"
@@ -34,56 +35,59 @@ constexpr ExchangeRow kExchanges[] = {
     {"TLS_", KeyExchange::None},
 };
 
-struct BulkRow {
-    std::string_view prefix;
+// With the protection of records up to TLS 1.2, and in TLS 1.3.
+struct CipherRow {
+    std::string_view name;
     BulkCipher cipher;
     int keyBits;
-};
-constexpr BulkRow kBulkCiphers[] = {
-    {"RC4_128_", BulkCipher::Rc4, 128},
-    {"DES40_CBC_", BulkCipher::Des, 40},
-    {"DES_CBC_", BulkCipher::Des, 64},
-    {"3DES_EDE_CBC_", BulkCipher::TripleDes, 192},
-    {"AES_128_CBC_", BulkCipher::Aes, 128},
-    {"AES_256_CBC_", BulkCipher::Aes, 256},
-    {"AES_128_GCM_", BulkCipher::AesGcm, 128},
-    {"AES_256_GCM_", BulkCipher::AesGcm, 256},
-    {"CHACHA20_POLY1305_", BulkCipher::ChaCha20Poly1305, 256},
-};
-
-struct MacRow {
-    std::string_view prefix;
     TlsHash hash;
-    TlsVersion minimumVersion;
+    std::optional<RecordProtection> usual, inTls13 = {};
 };
-constexpr MacRow kMacs[] = {
-    {"SHA256", TlsHash::Sha256, kTls12},
-    {"SHA384", TlsHash::Sha384, kTls12},
-    {"SHA", TlsHash::Sha1, kSsl30},
-    {"MD5", TlsHash::Md5, kSsl30},
+using enum RecordProtection;
+constexpr CipherRow kCiphers[] = {
+    {"RC4_128_MD5", BulkCipher::Rc4, 128, TlsHash::Md5, Rc4Md5},
+    {"RC4_128_SHA", BulkCipher::Rc4, 128, TlsHash::Sha1, Rc4Sha1},
+    {"DES40_CBC_SHA", BulkCipher::Des, 40, TlsHash::Sha1, CbcSha1},
+    {"DES_CBC_SHA", BulkCipher::Des, 64, TlsHash::Sha1, CbcSha1},
+    {"3DES_EDE_CBC_SHA", BulkCipher::TripleDes, 192, TlsHash::Sha1, CbcSha1},
+    {"AES_128_CBC_SHA", BulkCipher::Aes, 128, TlsHash::Sha1, CbcSha1},
+    {"AES_256_CBC_SHA", BulkCipher::Aes, 256, TlsHash::Sha1, CbcSha1},
+    {"AES_128_CBC_SHA256", BulkCipher::Aes, 128, TlsHash::Sha256, CbcSha256},
+    {"AES_256_CBC_SHA256", BulkCipher::Aes, 256, TlsHash::Sha256, CbcSha256},
+    {"AES_256_CBC_SHA384", BulkCipher::Aes, 256, TlsHash::Sha384, CbcSha384},
+    {"AES_128_GCM_SHA256", BulkCipher::AesGcm, 128, TlsHash::Sha256, Tls12Gcm, Tls13Gcm},
+    {"AES_256_GCM_SHA384", BulkCipher::AesGcm, 256, TlsHash::Sha384, Tls12Gcm, Tls13Gcm},
+    {"CHACHA20_POLY1305_SHA256",
+     BulkCipher::ChaCha20Poly1305,
+     256,
+     TlsHash::Sha256,
+     {},
+     Tls13ChaCha},
 };
 
-// The first row with which the name starts. A name without one does not compile.
-template <class Row, std::size_t kCount>
-consteval Row TakePart(std::string_view& name, const Row (&rows)[kCount]) {
-    std::size_t i = 0;
-    while (!name.starts_with(rows[i].prefix)) {
-        i++;
-    }
-    name.remove_prefix(rows[i].prefix.size());
-    return rows[i];
-}
-
+// A name whose parts are not listed, or whose records nobody can protect, does not compile.
 consteval TlsCipherSuite Suite(std::uint16_t id, std::string_view name) {
-    std::string_view rest = name;
-    const KeyExchange kind = TakePart(rest, kExchanges).kind;
-    const BulkRow bulk = TakePart(rest, kBulkCiphers);
-    const MacRow mac = TakePart(rest, kMacs);
-    const TlsVersion minimum = kind == KeyExchange::None ? kTls13 : mac.minimumVersion;
-    return {id, name, kind, bulk.cipher, bulk.keyBits / 8, mac.hash, minimum};
+    const ExchangeRow* exchange = kExchanges;
+    while (!name.starts_with(exchange->prefix)) {
+        ++exchange;
+    }
+    const CipherRow* row = kCiphers;
+    while (row->name != name.substr(exchange->prefix.size())) {
+        ++row;
+    }
+    const bool isTls13 = exchange->kind == KeyExchange::None;
+    const bool isOld = row->hash == TlsHash::Md5 || row->hash == TlsHash::Sha1;
+    const TlsVersion leastVersion = isOld ? kSsl30 : kTls12;
+    return {id,
+            name,
+            exchange->kind,
+            row->cipher,
+            row->keyBits / 8,
+            row->hash,
+            (isTls13 ? row->inTls13 : row->usual).value(),
+            isTls13 ? kTls13 : leastVersion};
 }
 
-constexpr std::size_t kAnonymousSuites = 13;  // the last ones
 constexpr TlsCipherSuite kSuites[] = {
     Suite(0x1302, "TLS_AES_256_GCM_SHA384"),
     Suite(0x1303, "TLS_CHACHA20_POLY1305_SHA256"),
@@ -164,11 +168,21 @@ constexpr TlsCipherSuite kSuites[] = {
     Suite(0x0018, "TLS_DH_anon_WITH_RC4_128_MD5"),
 };
 
-constexpr std::size_t kMaxOfferedSuites = 256;
-
-bool IsOneOf(KeyExchange kind, std::initializer_list<KeyExchange> kinds) {
+constexpr bool IsOneOf(KeyExchange kind, std::initializer_list<KeyExchange> kinds) {
     return std::find(kinds.begin(), kinds.end(), kind) != kinds.end();
 }
+
+// These stand behind all others.
+constexpr bool IsAnonymousExchange(KeyExchange kind) {
+    return IsOneOf(kind, {KeyExchange::DhAnon, KeyExchange::DhAnonExport, KeyExchange::EcdhAnon});
+}
+constexpr auto kFirstAnonymous =
+    std::ranges::find_if(kSuites, IsAnonymousExchange, &TlsCipherSuite::keyExchange);
+static_assert(std::all_of(kFirstAnonymous, std::end(kSuites), [](const TlsCipherSuite& suite) {
+    return IsAnonymousExchange(suite.keyExchange);
+}));
+
+constexpr std::size_t kMaxOfferedSuites = 256;
 
 }  // namespace
 
@@ -199,7 +213,7 @@ bool TlsCipherSuite::IsRsaExchange() const {
 }
 
 bool TlsCipherSuite::IsAnonymous() const {
-    return IsOneOf(keyExchange, {DhAnon, DhAnonExport, EcdhAnon});
+    return IsAnonymousExchange(keyExchange);
 }
 
 bool TlsCipherSuite::IsRsaAuthenticated() const {
@@ -278,7 +292,7 @@ std::span<const TlsCipherSuite> KnownCipherSuites() {
 }
 
 std::span<const TlsCipherSuite> DefaultCipherSuites() {
-    return KnownCipherSuites().first(std::size(kSuites) - kAnonymousSuites);
+    return {std::begin(kSuites), kFirstAnonymous};
 }
 
 const TlsCipherSuite* FindCipherSuiteById(std::uint32_t id) {

@@ -1,4 +1,4 @@
-// The 77 cipher suites that our own engine can run. Every parameter follows from the name.
+// The cipher suites that our own engine can run. Every parameter follows from the name.
 #pragma once
 
 #include <cstdint>
@@ -44,6 +44,18 @@ enum class KeyExchange {
 
 enum class BulkCipher { Rc4, Des, TripleDes, Aes, AesGcm, ChaCha20Poly1305 };
 
+// How records are protected. MakeCipherState has a state for each.
+enum class RecordProtection {
+    Rc4Md5,
+    Rc4Sha1,
+    CbcSha1,
+    CbcSha256,
+    CbcSha384,
+    Tls12Gcm,
+    Tls13Gcm,
+    Tls13ChaCha
+};
+
 struct TlsCipherSuite {
     std::uint16_t id;
     std::string_view name;
@@ -51,6 +63,7 @@ struct TlsCipherSuite {
     BulkCipher cipher;
     int keyLength;  // in bytes, as taken from the key block
     TlsHash macHash;
+    RecordProtection protection;
     TlsVersion minimumVersion;
 
     bool IsAead() const { return cipher >= BulkCipher::AesGcm; }

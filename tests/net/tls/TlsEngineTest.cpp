@@ -1,4 +1,7 @@
 // Our client against our server.
+#include <algorithm>
+#include <set>
+
 #include <gtest/gtest.h>
 
 #include "net/tls/EngineEnd.h"
@@ -32,7 +35,7 @@ std::string Pattern(std::size_t length) {
 
 TEST(TlsEngineTest, EverySuiteRunsInEveryVersionThatItFits) {
     const std::string payload = Pattern(40000);
-    int runs = 0;
+    std::set<std::uint16_t> ran;
     for (TlsVersion version = kSsl30; version <= kTls13; version++) {
         for (const TlsCipherSuite& suite : DefaultCipherSuites()) {
             if (!suite.FitsVersion(version) || suite.IsFixedDh()) {
@@ -57,10 +60,12 @@ TEST(TlsEngineTest, EverySuiteRunsInEveryVersionThatItFits) {
             pair.Run();
             EXPECT_TRUE(pair.server.data == payload);
             EXPECT_TRUE(pair.Talk());
-            runs++;
+            ran.insert(suite.id);
         }
     }
-    EXPECT_EQ(runs, 3 * 29 + 57 + 3);
+    EXPECT_EQ(std::ssize(ran), std::ranges::count_if(DefaultCipherSuites(), [](const auto& suite) {
+                  return !suite.IsFixedDh();
+              }));
 }
 
 TEST(TlsEngineTest, EveryKindOfKeyProvesClientAndServer) {

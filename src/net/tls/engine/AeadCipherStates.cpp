@@ -142,13 +142,20 @@ public:
 
 }  // namespace
 
-std::unique_ptr<TlsCipherState> MakeAeadState(const TlsCipherSuite& suite, TlsVersion version,
-                                              const RecordKeys& keys) {
-    if (version < kTls13) {
-        return std::make_unique<Tls12GcmState>(keys);
+std::unique_ptr<TlsCipherState> MakeAeadState(RecordProtection protection, const RecordKeys& keys) {
+    switch (protection) {
+        case RecordProtection::Tls12Gcm:
+            return std::make_unique<Tls12GcmState>(keys);
+        case RecordProtection::Tls13Gcm:
+            return std::make_unique<Tls13State<Gcm>>(keys);
+        case RecordProtection::Tls13ChaCha:
+            return std::make_unique<Tls13State<KeyedChaCha>>(keys);
+        case RecordProtection::Rc4Md5:
+        case RecordProtection::Rc4Sha1:
+        case RecordProtection::CbcSha1:
+        case RecordProtection::CbcSha256:
+        case RecordProtection::CbcSha384:
+            break;
     }
-    if (suite.cipher == BulkCipher::AesGcm) {
-        return std::make_unique<Tls13State<Gcm>>(keys);
-    }
-    return std::make_unique<Tls13State<KeyedChaCha>>(keys);
+    return nullptr;
 }

@@ -287,18 +287,21 @@ private:
 
 std::unique_ptr<TlsCipherState> MakeMacState(const TlsCipherSuite& suite, TlsVersion version,
                                              const RecordKeys& keys, RecordDirection direction) {
-    if (suite.cipher == BulkCipher::Rc4) {
-        if (suite.macHash == TlsHash::Md5) {
+    switch (suite.protection) {
+        case RecordProtection::Rc4Md5:
             return std::make_unique<Rc4State<Md5Context>>(version, keys);
-        }
-        return std::make_unique<Rc4State<Sha1Context>>(version, keys);
-    }
-    switch (suite.macHash) {
-        case TlsHash::Sha256:
-            return std::make_unique<CbcState<Sha256>>(suite, version, keys, direction);
-        case TlsHash::Sha384:
-            return std::make_unique<CbcState<Sha384>>(suite, version, keys, direction);
-        default:
+        case RecordProtection::Rc4Sha1:
+            return std::make_unique<Rc4State<Sha1Context>>(version, keys);
+        case RecordProtection::CbcSha1:
             return std::make_unique<CbcState<Sha1Context>>(suite, version, keys, direction);
+        case RecordProtection::CbcSha256:
+            return std::make_unique<CbcState<Sha256>>(suite, version, keys, direction);
+        case RecordProtection::CbcSha384:
+            return std::make_unique<CbcState<Sha384>>(suite, version, keys, direction);
+        case RecordProtection::Tls12Gcm:
+        case RecordProtection::Tls13Gcm:
+        case RecordProtection::Tls13ChaCha:
+            break;
     }
+    return nullptr;
 }

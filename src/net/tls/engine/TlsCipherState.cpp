@@ -17,6 +17,6 @@ void TlsCipherState::WritePseudoHeader(ContentType type, TlsVersion version, std
 
 std::unique_ptr<TlsCipherState> MakeCipherState(const TlsCipherSuite& suite, TlsVersion version,
                                                 const RecordKeys& keys, RecordDirection direction) {
-    return suite.IsAead() ? MakeAeadState(suite, version, keys)
-                          : MakeMacState(suite, version, keys, direction);
+    std::unique_ptr<TlsCipherState> state = MakeAeadState(suite.protection, keys);
+    return state != nullptr ? std::move(state) : MakeMacState(suite, version, keys, direction);
 }

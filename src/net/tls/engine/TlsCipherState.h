@@ -56,8 +56,8 @@ std::unique_ptr<TlsCipherState> MakeCipherState(const TlsCipherSuite& suite, Tls
                                                 const RecordKeys& keys, RecordDirection direction);
 using CipherStateFactory = decltype(&MakeCipherState);
 
-// Its two halves.
-std::unique_ptr<TlsCipherState> MakeAeadState(const TlsCipherSuite& suite, TlsVersion version,
-                                              const RecordKeys& keys);
+// Its two halves; each gives null for what is the other's, and neither has a "default", so that no
+// new kind of protection compiles without a state.
+std::unique_ptr<TlsCipherState> MakeAeadState(RecordProtection protection, const RecordKeys& keys);
 std::unique_ptr<TlsCipherState> MakeMacState(const TlsCipherSuite& suite, TlsVersion version,
                                              const RecordKeys& keys, RecordDirection direction);
