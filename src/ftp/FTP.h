@@ -182,6 +182,7 @@ private:
     int Rename(const Request& request);
     int ChangeDirectory(const Request& request);
     int ChangeRemotePath(const Request& request);
+    int AskForFolder(std::string& folder);
     std::string_view PasswordText() const {
         return order_.password == nullptr ? std::string_view() : order_.password->View();
     }

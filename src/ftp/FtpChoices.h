@@ -7,6 +7,7 @@
 #include <string>
 
 #include "ftp/FtpListing.h"
+#include "net/RemoteFolder.h"
 #include "runtime/SecretString.h"
 #include "runtime/io/HostStream.h"
 
@@ -18,7 +19,7 @@ struct FtpChoices {
     std::shared_ptr<const SecretString> password;  // null for none
     std::string account;
     std::string virtualHostName;
-    std::string remotePath;
+    RemoteFolder remotePath;
     int transferMode = 0;  // other values than the two are binary, unless the host sends a TYPE
     bool singleLineCommandResponse = false;
     bool useOldAuthSsl = false;

@@ -1,7 +1,6 @@
 // The operations, and those of them that need no data connection.
 #include "ftp/FTP.h"
 #include "ftp/FtpEvents.h"
-#include "net/RemoteFolder.h"
 
 namespace {
 
@@ -70,6 +69,10 @@ void FTP::TakeOrder() {
     order_.host = RemoteHostAsSet();
     order_.port = GetRemotePort();
     order_.startMode = GetSSLStartMode();
+    if (!IsSameAccount()) {
+        choices.remotePath.ForgetPlaces();
+        order_.remotePath = choices.remotePath;
+    }
     canAbort_ = wasEnded_ = false;
     data_.ClearInterruptRequest();
 }
@@ -129,8 +132,8 @@ int FTP::SetConnected(bool on) {
 }
 
 int FTP::CheckLoginArguments() {
-    return CheckArguments(
-        {order_.user, PasswordText(), order_.account, order_.virtualHostName, order_.remotePath});
+    return CheckArguments({order_.user, PasswordText(), order_.account, order_.virtualHostName,
+                           order_.remotePath.Place()});
 }
 
 int FTP::Connect(const Request& /*request*/) {
@@ -150,11 +153,11 @@ int FTP::Logon(const Request& /*request*/) {
         RETURN_IF_ERROR(loggedInEarly_ ? 0 : LogIn());
         RETURN_IF_ERROR(ApplyTransferChoices());
         RETURN_IF_ERROR(ApplyProtection());
-        if (order_.remotePath.empty()) {
+        if (order_.remotePath.Text().empty()) {
             return 0;
         }
         entries_.clear();
-        return ChangeDirectory({"CWD", order_.remotePath, ""});
+        return ChangeDirectory({"CWD", order_.remotePath.Place(), ""});
     };
     return AbortAfterFailure(steps());
 }
@@ -330,7 +333,7 @@ int FTP::ChangeDirectory(const Request& request) {
 // If the open session was another account's, it is closed now, and the next logon goes there.
 int FTP::ChangeRemotePath(const Request& request) {
     if (!IsConnected() && !IsSameAccount()) {
-        choices.remotePath = request.name;
+        choices.remotePath = RemoteFolder(request.name);
         return 0;
     }
     RETURN_IF_ERROR(IsConnected() ? 0 : Logon(request));
@@ -338,9 +341,23 @@ int FTP::ChangeRemotePath(const Request& request) {
     const int code = ChangeDirectory(request);
     // Every logon goes there, and would fail as well; but before the login no folder is known.
     if (code == 0 || lastReply_.starts_with("530")) {
-        choices.remotePath = JoinFolder(order_.remotePath, request.name);
+        std::string folder;
+        RETURN_IF_ERROR(code == 0 && RemoteFolder::IsUpward(request.name) ? AskForFolder(folder)
+                                                                          : 0);
+        choices.remotePath.Go(request.name, folder);
     }
     return code;
+}
+
+// Empty where the server does not tell. The last reply stays.
+int FTP::AskForFolder(std::string& folder) {
+    const std::string reply = lastReply_;
+    const int code = SendSimple({"PWD", "", ""});
+    if (code != 0 || !ReadQuotedPath(lastReply_, folder)) {
+        folder.clear();
+    }
+    lastReply_ = reply;
+    return code == ftp::kProtocolError ? 0 : code;
 }
 
 // Many servers refuse to list a file; for a folder or a mask, the listing decides.

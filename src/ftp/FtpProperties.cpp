@@ -32,7 +32,7 @@ int FTP::ApplyUrl(const FtpUrl& url) {
     SetPassword(url.password.Data());
     RETURN_IF_ERROR(SetRemotePort(url.port));
     if (url.hasPath) {
-        choices.remotePath = url.path.View();
+        choices.remotePath = RemoteFolder(url.path.View());
         choices.remoteFile = url.file.View();
     }
     if (url.isBinary) {
@@ -91,7 +91,7 @@ int FTP::SetRemotePath(const char* text) {
     if (IsBusy() || (IsConnected() && !path.empty())) {
         return RunSession(Operation::ChangeRemotePath, path);
     }
-    choices.remotePath = path;
+    choices.remotePath = RemoteFolder(path);
     return 0;
 }
 
@@ -102,7 +102,7 @@ const char* FTP::GetRemotePath() {
         }
         ReportFailure(ftp::kUnexpectedReply);
     }
-    return choices.remotePath.c_str();
+    return choices.remotePath.Text().c_str();
 }
 
 bool FTP::GetFileExists() {

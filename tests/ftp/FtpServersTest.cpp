@@ -254,6 +254,31 @@ TEST_F(ProftpdTest, ListsAndManagesFolders) {
     EXPECT_EQ(ftp.Call(FTP_ID(DO_RESET)), 143);
 }
 
+// The client cannot know that ".." behind a link leads back to no folder of its own way.
+TEST(FtpServersTest, TheNextLogonLeadsWhereTheServerSaidBehindALink) {
+    for (const peers::ServerSetup& setup : {Vsftpd(), Proftpd(), PureFtpd(), Pyftpdlib()}) {
+        SCOPED_TRACE(setup.arguments[0]);
+        peers::Server server;
+        ASSERT_TRUE(server.Start(setup));
+        fs::create_directories(server.Folder().At("root/data/in"));
+        fs::create_directory_symlink("data/in", server.Folder().At("root/link"));
+        server.HandOverFolder();
+        FtpHost ftp(server.Port());
+        ASSERT_EQ(ftp.Call(FTP_ID(DO_LOGON)), 0);
+        ASSERT_EQ(ftp.Set(FTP_ID(REMOTE_PATH), "link") | ftp.Set(FTP_ID(REMOTE_PATH), ".."), 0);
+        const std::string folder = ftp.Text(FTP_ID(REMOTE_PATH));
+        ASSERT_EQ(ftp.Upload("before", "1"), "0");
+        ASSERT_EQ(ftp.Call(FTP_ID(DO_LOGOFF)), 0);
+        ASSERT_EQ(ftp.Upload("after", "2"), "0") << ftp.trail;
+        EXPECT_EQ(ftp.Text(FTP_ID(REMOTE_PATH)), folder);
+        const std::string place =
+            fs::exists(server.Folder().At("root/before")) ? "root/" : "root/data/";
+        EXPECT_EQ(
+            server.Folder().Content(place + "before") + server.Folder().Content(place + "after"),
+            "12");
+    }
+}
+
 TEST(FtpServersTest, AbortLeavesTheSessionInStep) {
     for (const peers::ServerSetup& setup : {Vsftpd(), Proftpd()}) {
         peers::Server server;

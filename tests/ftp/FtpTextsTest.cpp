@@ -86,16 +86,27 @@ TEST(FtpAddressesTest, ReadsPassiveReplies) {
     EXPECT_EQ(ports, "5000 5001 6000 5000 5001 ");
 }
 
-TEST(RemoteFolderTest, FollowsSteps) {
-    static constexpr const char* kCases[][3] = {
-        {"", "a/../b", "a/../b"}, {"a", "b/./c/", "a/b/c"}, {"a/b", "/c", "/c"},
-        {"a", "..", ""},          {"a/b/", "..", "a/"},     {"a/b", "../../..", ".."},
-        {"..", "..", "../.."},    {"/", "a", "/a"},         {"/a", "..", "/"},
-        {"a/", "b", "a/b"},       {"/", "..", "/.."},
+// Each step, what the server calls the folder then, and the way there for any account and for this.
+TEST(RemoteFolderTest, TakesTheServersWordForAStepUp) {
+    static constexpr struct {
+        const char *step, *place, *text, *wayHere;
+    } kSteps[] = {
+        {"a", "", "a", "a"},
+        {"./link/", "", "a/link", "a/link"},
+        {"..", "/data", "a/link/..", "/data"},  // not "a": the link leads elsewhere
+        {"b", "", "a/link/../b", "/data/b"},
+        {"..", "/data", "a/link/..", "/data"},            // there again, by the short way
+        {"../..", "", "a/link/../../..", "/data/../.."},  // a server that does not tell
+        {"/c", "", "/c", "/c"},
+        {"..", "/", "/c/..", "/"},
     };
-    for (const auto& [folder, step, joined] : kCases) {
-        EXPECT_EQ(JoinFolder(folder, step), joined) << folder << " and " << step;
+    RemoteFolder folder;
+    for (const auto& [step, place, text, wayHere] : kSteps) {
+        folder.Go(step, place);
+        EXPECT_EQ(folder.Text() + " " + folder.Place(), text + std::string(" ") + wayHere);
     }
+    folder.ForgetPlaces();
+    EXPECT_EQ(folder.Place(), "/c/..");
 }
 
 TEST(FtpListingTest, FindsNameSizeTimeAndKind) {

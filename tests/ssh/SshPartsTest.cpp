@@ -3,6 +3,7 @@
 
 #include <set>
 
+#include "net/RemoteFolder.h"
 #include "runtime/codec/Escapes.h"
 #include "ssh/SshSettings.h"
 #include "ssh/channels/SshParamCodec.h"

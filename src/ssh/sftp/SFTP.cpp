@@ -23,7 +23,7 @@ void SFTP::Reset() {
     Sftp().maxFileData = SftpSettings::kDefaultFileData;
     Sftp().getsSymlinkAttributes = false;
     Sftp().transferredDataLimit = startByte = 0;
-    remotePath_.clear();
+    remotePath_ = RemoteFolder();
     folder_.clear();
     remoteFile_.clear();
     localFile_.clear();
@@ -43,9 +43,12 @@ int SFTP::FireError(int code, const char* text) {
 
 void SFTP::TakeOrder() {
     SftpClient::TakeOrder();
+    if (!SuitsOrder()) {
+        remotePath_.ForgetPlaces();
+    }
     order_ = {.localFile = localFile_,
               .remoteFile = remoteFile_,
-              .folder = remotePath_,
+              .folder = remotePath_.Place(),
               .startByte = startByte,
               .overwrites = overwrite,
               .closesStream = ClosesStreamAfterTransfer(),

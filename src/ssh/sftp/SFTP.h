@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "net/RemoteFolder.h"
 #include "ssh/channels/SshParamCodec.h"
 #include "ssh/sftp/SftpClient.h"
 #include "ssh/sftp/SftpTransfer.h"
@@ -146,7 +147,7 @@ private:
     void OnOperationEnding(int code) override;
     int FireError(int code, const char* text) override;
     int Run(Operation operation, const std::function<int()>& work);
-    const std::string& Folder() const { return IsConnected() ? folder_ : remotePath_; }
+    const std::string& Folder() const { return IsConnected() ? folder_ : remotePath_.Text(); }
     // For the running operation.
     std::string JoinPath(std::string_view name) const;
     // For a request that is none.
@@ -196,8 +197,8 @@ private:
     Operation operation_ = Operation::Connect;  // the running one
     Order order_;
     bool isAborted_ = false;
-    std::string remotePath_ = ".";  // as the host has written it, step by step
-    std::string folder_;            // where that has led in the open session
+    RemoteFolder remotePath_{"."};
+    std::string folder_;  // where that has led in the open session
     std::string localFile_, remoteFile_;
     HostStream* downloadStream_ = nullptr;
     HostStream* uploadStream_ = nullptr;

@@ -1,7 +1,6 @@
 // Paths, folders, listings and attributes.
 #include <algorithm>
 
-#include "net/RemoteFolder.h"
 #include "runtime/text/TextHelpers.h"
 #include "ssh/sftp/SFTP.h"
 #include "ssh/sftp/SftpEvents.h"
@@ -54,18 +53,24 @@ int SFTP::SetRemotePath(const char* path) {
 
 // Only within a session does it go on from the current folder.
 int SFTP::ChangePath(std::string name, bool goesOn) {
+    std::string place;
     if (IsConnected()) {
         std::string path = order_.folder.empty() ? name : JoinPath(name);
         if (!order_.settings.disablesRealPath) {
             path += path.ends_with('/') ? "" : "/";
             RETURN_IF_ERROR(ResolvePath(path));
+            place = RemoteFolder::IsUpward(name) ? path : "";
         }
         folder_ = path;
     }
     if (!order_.settings.allowsBackslash) {
         std::ranges::replace(name, '\\', '/');
     }
-    remotePath_ = goesOn && remotePath_ != "." ? JoinFolder(remotePath_, name) : name;
+    if (goesOn && remotePath_.Text() != ".") {
+        remotePath_.Go(name, place);
+    } else {
+        remotePath_ = RemoteFolder(name);
+    }
     entries_.clear();
     ClearAttributes();
     return 0;

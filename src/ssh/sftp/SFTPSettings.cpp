@@ -110,7 +110,8 @@ int SFTP::ConfigRemotePath(const ConfigSetting& request, ByteString& reply) {
     if (request.isQuery) {
         return reply.Assign(Folder());
     }
-    remotePath_ = folder_ = request.value.View();
+    folder_ = request.value.View();
+    remotePath_ = RemoteFolder(folder_);
     return 0;
 }
 

@@ -97,27 +97,6 @@ std::string_view DescribeSftpStatus(std::uint32_t status) {
     return status < std::size(kTexts) ? kTexts[status] : "";
 }
 
-std::string JoinRemotePath(std::string_view folder, std::string_view name,
-                           bool backslashSeparates) {
-    std::string relative(name);
-    if (name.starts_with('/')) {
-        return relative;
-    }
-    if (backslashSeparates) {
-        std::ranges::replace(relative, '\\', '/');
-    }
-    std::string path(folder);
-    for (const std::string_view part : SplitList(relative, "/")) {
-        if (!part.empty() && part != ".") {
-            path.append(path.empty() || path.ends_with('/') ? "" : "/") += part;
-        }
-    }
-    if (path.size() > 1 && path.ends_with('/')) {
-        path.pop_back();
-    }
-    return path.empty() ? "." : path;
-}
-
 std::string FormatFileTime(std::int64_t millis, std::string_view pattern, bool asUtc,
                            bool exactDaylightRules) {
     DateTimeParts time;

@@ -11,8 +11,5 @@ std::string DescribeSftpPacket(std::string_view packet, bool outgoing, bool dump
 // For the versions whose status has no message of its own.
 std::string_view DescribeSftpStatus(std::uint32_t status);
 
-// A name that begins with "/" stays as it is. ".." is left to the server.
-std::string JoinRemotePath(std::string_view folder, std::string_view name, bool backslashSeparates);
-
 std::string FormatFileTime(std::int64_t millis, std::string_view pattern, bool asUtc,
                            bool exactDaylightRules);

@@ -84,6 +84,17 @@ TEST_F(SftpHandlersTest, AJobLeavesNothingToTheNext) {
     ASSERT_OK(host, Set(SFTP_PROP(REMOTE_PATH), ".."));
     EXPECT_EQ(host.Int64(SFTP_PROP(FILE_ATTR_SIZE)), 1);  // of the file of that name in this folder
 
+    // The server alone knows where ".." leads behind a link, and after a logoff that still holds.
+    std::filesystem::create_directory_symlink("d/e", server_.Folder().At("link"));
+    host.Call(SFTP_DO(SSH_LOGOFF));
+    ASSERT_OK(host, Set(SFTP_PROP(REMOTE_PATH), "."));
+    ASSERT_OK(host, CallWith(SFTP_DO(SSH_LOGON), "127.0.0.1", server_.Port()));
+    ASSERT_OK(host, Set(SFTP_PROP(REMOTE_PATH), "link"));
+    ASSERT_OK(host, Set(SFTP_PROP(REMOTE_PATH), ".."));
+    host.Call(SFTP_DO(SSH_LOGOFF));
+    ASSERT_OK(host, Upload("behind", "a link"));
+    EXPECT_EQ(stored("d/behind"), "a link");
+
     host.SetInt64(SFTP_PROP(START_BYTE), 3);
     host.Config("TransferredDataLimit=3");
     host.Call(SFTP_DO(RESET));
