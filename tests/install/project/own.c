@@ -1,0 +1,5 @@
+int OWN_FUNCTION(void);
+
+int OWN_FUNCTION(void) {
+    return 1;
+}
