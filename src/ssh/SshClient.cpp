@@ -148,7 +148,7 @@ bool SshClient::AcceptsHostKey(const SshHostKey& key) {
 }
 
 int SshClient::Dispatch(std::string_view payload) {
-    SshReader reader(payload);
+    ByteReader reader(payload);
     const std::uint8_t type = reader.U8();
     if (type == ssh_message::kAuthBanner) {
         Status({"Userauth banner: ", reader.Text()});

@@ -95,7 +95,7 @@ void SshCommandClient::OnChannelClosed(SshChannel& channel) {
 // RFC 4254, section 8: a byte and a number for each mode, and 0 at the end.
 int SshCommandClient::ConfigTerminalModes(const ConfigSetting& request, ByteString& reply) {
     if (request.isQuery) {
-        SshReader reader(encodedModes_);
+        ByteReader reader(encodedModes_);
         for (std::uint8_t opcode; (opcode = reader.U8()) != 0;) {
             RETURN_IF_ERROR(reply.AppendAll({reply.IsEmpty() ? "" : ",", std::to_string(opcode),
                                              "=", std::to_string(reader.U32())}));

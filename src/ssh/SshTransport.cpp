@@ -215,7 +215,7 @@ void SshTransport::OnDataIn(std::string_view bytes, bool /*endOfLine*/) {
 }
 
 int SshTransport::Dispatch(std::string_view payload) {
-    SshReader reader(payload);
+    ByteReader reader(payload);
     const std::uint8_t type = reader.U8();
     if (type == kDisconnect) {
         return OnDisconnectMessage(reader);
@@ -236,7 +236,7 @@ int SshTransport::Dispatch(std::string_view payload) {
     return 0;
 }
 
-int SshTransport::OnDisconnectMessage(SshReader& reader) {
+int SshTransport::OnDisconnectMessage(ByteReader& reader) {
     const std::uint64_t serial = ConnectionSerial();
     const std::uint32_t reason = reader.U32();
     Status({"Disconnected: [", std::to_string(reason), "] ", reader.Text()});
@@ -246,7 +246,7 @@ int SshTransport::OnDisconnectMessage(SshReader& reader) {
     return 0;
 }
 
-int SshTransport::OnGlobalRequest(SshReader& reader) {
+int SshTransport::OnGlobalRequest(ByteReader& reader) {
     reader.Text();  // we grant none, whatever its name
     return reader.Flag() ? SendPacket(SshWriter(kRequestFailure).View()) : 0;
 }

@@ -149,19 +149,19 @@ private:
     int BeginWait();
     void EndIfFailed(const std::shared_ptr<SshSession>& session);
     bool WriteOutput(SshSession& session);
-    int OnDisconnectMessage(SshReader& reader);
-    int OnGlobalRequest(SshReader& reader);
+    int OnDisconnectMessage(ByteReader& reader);
+    int OnGlobalRequest(ByteReader& reader);
     int SendKeepAlive();
 
     // channels/SshTransportChannels.cpp
     SshChannelPtr AddChannel(std::string_view type);
     void FreeChannel(SshChannel& channel);
-    int OnChannelOpen(SshReader& reader);
+    int OnChannelOpen(ByteReader& reader);
     int DispatchToChannel(std::string_view payload);
-    int OnOpenAnswer(const SshChannelPtr& channel, bool isConfirmed, SshReader& reader);
+    int OnOpenAnswer(const SshChannelPtr& channel, bool isConfirmed, ByteReader& reader);
     int ReceiveChannelData(SshChannel& channel, std::string_view bytes);
     int DeliverLastBlock(SshChannel& channel);
-    int AnswerChannelRequest(SshChannel& channel, std::string_view payload, SshReader& reader);
+    int AnswerChannelRequest(SshChannel& channel, std::string_view payload, ByteReader& reader);
     int OnChannelClose(SshChannel& channel);
     int UseLocalWindow(SshChannel& channel, std::size_t count);
     int RunChannelRequest(SshChannel& channel, std::string_view type, std::string_view fields,

@@ -1,4 +1,4 @@
-// The field types of SSH (RFC 4251, section 5), read from views and written into a buffer.
+// Writes the field types of SSH (RFC 4251, section 5), which ByteReader reads.
 #pragma once
 
 #include <string.h>
@@ -9,43 +9,7 @@
 #include <string_view>
 #include <vector>
 
-#include "runtime/ByteOrder.h"
-
-// A read beyond the end gives 0 or no bytes, and so do all that follow: read the fields of a
-// message, then ask HasFailed once. What it gives out are views of the borrowed bytes.
-class SshReader {
-public:
-    explicit SshReader(std::string_view bytes) : rest_(bytes) {}
-
-    bool HasFailed() const { return failed_; }
-    std::string_view Rest() const { return rest_; }
-
-    std::string_view Raw(std::size_t count) {
-        if (count > rest_.size()) {
-            failed_ = true;
-            rest_ = {};
-            return {};
-        }
-        const std::string_view bytes = rest_.substr(0, count);
-        rest_.remove_prefix(count);
-        return bytes;
-    }
-    std::uint8_t U8() { return Raw(1).empty() ? 0 : static_cast<std::uint8_t>(rest_.data()[-1]); }
-    bool Flag() { return U8() != 0; }
-    std::uint32_t U32() { return Number<std::uint32_t>(); }
-    std::uint64_t U64() { return Number<std::uint64_t>(); }
-    std::string_view Text() { return Raw(U32()); }
-
-private:
-    template <class Word>
-    Word Number() {
-        const std::string_view bytes = Raw(sizeof(Word));
-        return bytes.empty() ? 0 : LoadBig<Word>(bytes.data());
-    }
-
-    std::string_view rest_;
-    bool failed_ = false;
-};
+#include "runtime/ByteReader.h"
 
 // Wipes what it holds, since messages carry passwords and shared secrets.
 class SshWriter {

@@ -6,15 +6,16 @@ using namespace ssh_message;
 
 namespace {
 
-void Answer(SshFuzzServer& server, SshReader& input, std::uint32_t version, std::string& requests) {
-    while (requests.size() >= 9 && requests.size() - 4 >= SshReader(requests).U32()) {
-        SshReader request(requests);
+void Answer(SshFuzzServer& server, ByteReader& input, std::uint32_t version,
+            std::string& requests) {
+    while (requests.size() >= 9 && requests.size() - 4 >= ByteReader(requests).U32()) {
+        ByteReader request(requests);
         const std::size_t length = request.U32();
         SshWriter answer;
         if (request.U8() == sftp_message::kInit) {
             answer.U8(sftp_message::kVersion).U32(version).Raw(NextPiece(input));
         } else {
-            SshReader piece(NextPiece(input));
+            ByteReader piece(NextPiece(input));
             answer.U8(piece.U8()).U32(request.U32());
             answer.Raw(piece.Rest());
         }
@@ -24,7 +25,7 @@ void Answer(SshFuzzServer& server, SshReader& input, std::uint32_t version, std:
     }
 }
 
-void Serve(SshFuzzServer& server, SshReader& input, std::uint32_t version) {
+void Serve(SshFuzzServer& server, ByteReader& input, std::uint32_t version) {
     std::string requests;
     for (std::string payload; !input.Rest().empty() && !(payload = server.Receive()).empty();) {
         switch (TypeOf(payload)) {
@@ -74,7 +75,7 @@ int Operate(SFTP& sftp, std::uint8_t operation) {
 }  // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
-    SshReader input({reinterpret_cast<const char*>(data), size});
+    ByteReader input({reinterpret_cast<const char*>(data), size});
     const std::uint8_t choice = input.U8();
     const std::uint8_t operation = input.U8();
     RunAgainst(

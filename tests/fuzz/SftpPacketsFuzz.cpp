@@ -27,7 +27,7 @@ Answers Receive(std::string_view bytes, std::size_t pieceSize) {
 }
 
 void ReadAsAttributes(std::string_view fields, std::uint32_t version) {
-    SshReader reader(fields);
+    ByteReader reader(fields);
     SftpAttributes attributes;
     if (attributes.Decode(reader, version)) {
         FormatFileTime(attributes.modifiedTime, "yy yyyy MMM d h:m:s tt", false, version == 4);

@@ -31,8 +31,8 @@ void RunAgainst(const std::function<void(SshFuzzServer&)>& server,
                 const std::function<void(SFTP&)>& client);
 
 // The next piece of a fuzzer's input: a byte for its length, or two from 128 on, and the bytes.
-inline std::string_view NextPiece(SshReader& input) {
+inline std::string_view NextPiece(ByteReader& input) {
     std::size_t length = input.U8();
     length = length < 128 ? length : (length - 128) * 256 + input.U8();
-    return input.Raw(std::min(length, input.Rest().size()));
+    return input.Bytes(std::min(length, input.Rest().size()));
 }

@@ -3,7 +3,7 @@
 #include "ssh/keys/SshSignatures.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
-    SshReader input({reinterpret_cast<const char*>(data), size});
+    ByteReader input({reinterpret_cast<const char*>(data), size});
     const std::string_view blob = input.Text();
     const std::string_view signature = input.Text();
     const std::string names = WithCertificateNames(kDefaultSshHostKeys, true) + ",ssh-ed448";

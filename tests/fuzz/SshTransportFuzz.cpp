@@ -43,7 +43,7 @@ std::string ReadStream(std::uint32_t logLevel, Next next) {
 // delivered inside that wait, which is on the same thread, so no time passes.
 class Prompter final : public EventSink, private SocketBase {
 public:
-    explicit Prompter(SshReader& input) : input_(input) {}
+    explicit Prompter(ByteReader& input) : input_(input) {}
 
     void Start(SshFuzzServer& server) {
         server_ = &server;
@@ -81,7 +81,7 @@ private:
         payload.empty() ? server_.load()->EndOutput() : server_.load()->Send(payload);
     }
 
-    SshReader& input_;
+    ByteReader& input_;
     std::atomic<SshFuzzServer*> server_ = nullptr;
     std::atomic<bool> hasEnded_ = false;
     bool isLoggingOn_ = false;
@@ -91,7 +91,7 @@ private:
 }  // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
-    SshReader input({reinterpret_cast<const char*>(data), size});
+    ByteReader input({reinterpret_cast<const char*>(data), size});
     const std::uint8_t choice = input.U8();
     const std::uint32_t logLevel = choice % 8 < 4 ? 2 : 3;  // dumps take half of the time
     if (choice % 2 == 0) {

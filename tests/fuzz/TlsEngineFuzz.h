@@ -31,7 +31,7 @@ public:
         }
     }
 
-    void Run(TlsReader& input) {
+    void Run(ByteReader& input) {
         while (input.HasMore() && victim_.failureCode == 0) {
             Step(input);
             victim_.log.clear();
@@ -74,7 +74,7 @@ private:
     }
 
     // Replaces some bytes of a message by others, and mends the two lengths in front.
-    static void Splice(std::string& record, TlsReader& input) {
+    static void Splice(std::string& record, ByteReader& input) {
         constexpr std::size_t kBodyStart = kRecordHeaderLength + kMessageHeaderLength;
         const std::size_t place = input.U16(), count = input.U8();
         const std::string_view fresh = input.Field(1);
@@ -90,7 +90,7 @@ private:
         record = MakeRecord(static_cast<ContentType>(record[0]), content.View());
     }
 
-    void Step(TlsReader& input) {
+    void Step(ByteReader& input) {
         std::string bytes;
         switch (input.U8() % 6) {
             case 0:
@@ -124,7 +124,7 @@ private:
 };
 
 inline int FuzzTlsEngine(TlsRole victim, const std::uint8_t* data, std::size_t size) {
-    TlsReader input({reinterpret_cast<const char*>(data), size});
+    ByteReader input({reinterpret_cast<const char*>(data), size});
     TlsEngineFuzz(victim, input.U8()).Run(input);
     return 0;
 }

@@ -53,7 +53,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     static const SspiCredentialsPtr kClient = Acquire(TlsRole::Client);
     static const SspiCredentialsPtr kServer = Acquire(TlsRole::Server);
     const std::string_view bytes(reinterpret_cast<const char*>(data), size);
-    for (TlsReader records(bytes); records.HasMore();) {
+    for (ByteReader records(bytes); records.HasMore();) {
         ReadRecord(records.Rest());
         records.Bytes(3);
         records.Field(2);

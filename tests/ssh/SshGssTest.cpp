@@ -23,9 +23,10 @@ TEST(SshGssTest, ByNtlmWithAPasswordInTheCodePage) {
         while (acceptor.Client().empty() && acceptor.Refusal().empty()) {
             server.Send(answer);
             const std::string token = server.Receive();
-            answer = SshWriter(kAuthResponse)
-                         .Text(acceptor.Accept(SshReader(std::string_view(token).substr(1)).Text()))
-                         .View();
+            answer =
+                SshWriter(kAuthResponse)
+                    .Text(acceptor.Accept(ByteReader(std::string_view(token).substr(1)).Text()))
+                    .View();
         }
         // What the signature covers ends with the name of the method.
         SshWriter covered;
@@ -34,7 +35,7 @@ TEST(SshGssTest, ByNtlmWithAPasswordInTheCodePage) {
                 0, request.find("gssapi-with-mic") + sizeof "gssapi-with-mic" - 1));
         const std::string signature = server.Receive();
         isSigned = acceptor.Verify(covered.View(),
-                                   SshReader(std::string_view(signature).substr(1)).Text());
+                                   ByteReader(std::string_view(signature).substr(1)).Text());
     };
     RunAgainst(serve, [](SFTP& sftp) {
         sftp.SetCodePage(1252);

@@ -186,8 +186,8 @@ TEST(SftpAttributesTest, OnlyFoldersAreFolders) {
                                      {0040755U, Type::Directory},
                                      {0120777U, Type::Symlink}}) {
         SshWriter old, recent;
-        SshReader oldReader(old.U32(4).U32(mode).View());
-        SshReader recentReader(recent.U32(0).U8(static_cast<std::uint8_t>(type)).View());
+        ByteReader oldReader(old.U32(4).U32(mode).View());
+        ByteReader recentReader(recent.U32(0).U8(static_cast<std::uint8_t>(type)).View());
         SftpAttributes first, second;
         ASSERT_TRUE(first.Decode(oldReader, 3) && second.Decode(recentReader, 5));
         EXPECT_EQ(first.type, type);

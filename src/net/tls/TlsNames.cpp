@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "net/tls/TlsReader.h"
+#include "runtime/ByteReader.h"
 
 namespace {
 
@@ -97,7 +97,7 @@ std::string ListSuites(const Ids& ids, std::string (*nameOf)(std::uint32_t)) {
 }
 
 std::string DescribeRecord(std::string_view record) {
-    TlsReader reader(record);
+    ByteReader reader(record);
     const int type = reader.U8();
     if (type != static_cast<int>(ContentType::Handshake)) {
         return NameOrNumber(type, kContentTypes, "Unknown SSL Content Type");
@@ -107,7 +107,7 @@ std::string DescribeRecord(std::string_view record) {
 }
 
 // From behind the record header to behind the session id.
-void SkipToSuites(TlsReader& hello) {
+void SkipToSuites(ByteReader& hello) {
     hello.Bytes(kMessageHeaderLength + sizeof(TlsVersion) + kHelloRandomLength);
     hello.Field(1);
 }
@@ -176,10 +176,10 @@ int DescribePacket(std::string_view record, std::string_view protectedRecord, bo
 
 int DescribeNegotiatedHello(std::string_view bytes, std::string& versionLine,
                             std::string& suiteLine, int& recordLength) {
-    TlsReader reader(bytes);
+    ByteReader reader(bytes);
     reader.U8();
     const TlsVersion version = reader.U16();
-    TlsReader hello = reader.Open(2);
+    ByteReader hello = reader.Open(2);
     recordLength = static_cast<int>(hello.Rest().size());
     SkipToSuites(hello);
     const std::uint16_t suite = hello.U16();
@@ -192,7 +192,7 @@ int DescribeNegotiatedHello(std::string_view bytes, std::string& versionLine,
 }
 
 int DescribeOfferedSuites(std::string_view bytes, std::string& line) {
-    TlsReader reader(bytes);
+    ByteReader reader(bytes);
     reader.Bytes(kRecordHeaderLength);
     SkipToSuites(reader);
     const std::vector<std::uint16_t> ids = reader.U16List(2);

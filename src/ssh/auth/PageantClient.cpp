@@ -33,7 +33,7 @@ const Failure* PageantClient::Sign(std::string_view blob, std::string_view data,
 }
 
 const Failure* PageantClient::ReadKeys(std::string_view answer, std::vector<std::string>& blobs) {
-    SshReader reader(answer);
+    ByteReader reader(answer);
     if (reader.U8() != kKeys) {
         return &kNoResponse;
     }
@@ -45,7 +45,7 @@ const Failure* PageantClient::ReadKeys(std::string_view answer, std::vector<std:
 }
 
 const Failure* PageantClient::ReadSignature(std::string_view answer, std::string& signature) {
-    SshReader reader(answer);
+    ByteReader reader(answer);
     const bool isSignature = reader.U8() == kSignature;
     signature = reader.Text();
     return isSignature && !signature.empty() ? nullptr : &kNoResponse;

@@ -62,7 +62,7 @@ int SshUserAuth::RunRound() {
 int SshUserAuth::Judge(std::string_view label) {
     bool hasSucceeded = ReplyIs(kAuthSuccess);
     if (ReplyIs(kAuthFailure)) {
-        SshReader reader = ReplyFields();
+        ByteReader reader = ReplyFields();
         serverMethods_ = reader.Text();
         hasSucceeded = reader.Flag();  // in part: the server wants another method as well
     }
@@ -137,7 +137,7 @@ int SshUserAuth::RunKeyboardInteractive() {
 }
 
 int SshUserAuth::AnswerPrompts(SshWriter& answers) {
-    SshReader reader = ReplyFields();
+    ByteReader reader = ReplyFields();
     const std::string name(reader.Text());
     const std::string instruction(reader.Text());
     reader.Text();  // the language

@@ -35,7 +35,7 @@ private:
     // Sends, and waits for the verdict or for that message.
     int Ask(const SshWriter& message, std::uint8_t otherAnswer = ssh_message::kAuthFailure);
     bool ReplyIs(std::uint8_t type) const { return TypeOf(reply_) == type; }
-    SshReader ReplyFields() const { return SshReader(std::string_view(reply_).substr(1)); }
+    ByteReader ReplyFields() const { return ByteReader(std::string_view(reply_).substr(1)); }
     int RunRound();
     int Judge(std::string_view label);
     int Refuse(TextPieces why);

@@ -200,7 +200,7 @@ int SshUserAuth::TryAgentKeys() {
     for (const std::string& blob : blobs) {
         KeyMaterial key;
         if (ReadSshKeyBlob(blob, key) != 0 || AlgorithmOfType(key) == nullptr ||
-            AlgorithmOfType(key)->name != SshReader(blob).Text()) {
+            AlgorithmOfType(key)->name != ByteReader(blob).Text()) {
             continue;
         }
         const SshKeyAlgorithm& algorithm = *ChooseByKind(key);
@@ -210,7 +210,7 @@ int SshUserAuth::TryAgentKeys() {
         bool wasSigned = false;
         RETURN_IF_ERROR(OfferKey(algorithm.name, blob, sign, wasSigned));
         if (wasSigned || ReplyIs(kAuthSuccess)) {
-            SshReader verdict = ReplyFields();
+            ByteReader verdict = ReplyFields();
             verdict.Text();
             return ReplyIs(kAuthSuccess) || verdict.Flag() ? 0 : report(&kAgentKeyRefused);
         }

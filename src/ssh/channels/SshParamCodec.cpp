@@ -39,7 +39,7 @@ constexpr struct FieldFormat {
     {"signal:signalname", "%s"},
 };
 
-const Failure* ReadByFormat(SshReader& reader, std::string_view format, std::string& value) {
+const Failure* ReadByFormat(ByteReader& reader, std::string_view format, std::string& value) {
     for (const std::string_view type : SplitList(format.substr(format.empty() ? 0 : 1))) {
         if (type == "b") {
             value = std::to_string(reader.U8());
@@ -58,7 +58,7 @@ const Failure* ReadByFormat(SshReader& reader, std::string_view format, std::str
     return nullptr;
 }
 
-const Failure* ReadRequestField(SshReader& reader, std::string_view name, std::string& value) {
+const Failure* ReadRequestField(ByteReader& reader, std::string_view name, std::string& value) {
     const auto channel = static_cast<std::int32_t>(reader.U32());
     if (EqualsNoCase(name, "channelId")) {
         value = std::to_string(channel);
@@ -118,7 +118,7 @@ const Failure* SshParamCodec::AppendField(std::string_view payload, std::string_
 }
 
 const Failure* SshParamCodec::ReadField(std::string_view payload, std::string_view name) {
-    SshReader reader(payload);
+    ByteReader reader(payload);
     const std::uint8_t type = reader.U8();
     std::string value;
     const Failure* failure = nullptr;

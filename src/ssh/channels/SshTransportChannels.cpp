@@ -103,7 +103,7 @@ int SshTransport::OpenDirectTcpipChannel(std::string_view host, std::uint32_t po
     return OpenChannel(SshChannelPtr(channel), extra.View());
 }
 
-int SshTransport::OnOpenAnswer(const SshChannelPtr& channel, bool isConfirmed, SshReader& reader) {
+int SshTransport::OnOpenAnswer(const SshChannelPtr& channel, bool isConfirmed, ByteReader& reader) {
     if (channel->confirmed) {
         return 0;
     }
@@ -124,7 +124,7 @@ int SshTransport::OnOpenAnswer(const SshChannelPtr& channel, bool isConfirmed, S
     return 0;
 }
 
-int SshTransport::OnChannelOpen(SshReader& reader) {
+int SshTransport::OnChannelOpen(ByteReader& reader) {
     const std::string_view type = reader.Text();
     const std::uint32_t sender = reader.U32();
     const std::uint32_t window = reader.U32();
@@ -337,7 +337,7 @@ int SshTransport::SendToChannel(std::string_view id, std::string_view bytes, std
 // --- Receiving ---
 
 int SshTransport::DispatchToChannel(std::string_view payload) {
-    SshReader reader(payload);
+    ByteReader reader(payload);
     const std::uint8_t type = reader.U8();
     const auto found = std::ranges::find(channels_, reader.U32(), &SshChannel::localNumber);
     const bool isOpenAnswer = type == kChannelOpenConfirmation || type == kChannelOpenFailure;
@@ -419,7 +419,7 @@ int SshTransport::DeliverLastBlock(SshChannel& channel) {
 }
 
 int SshTransport::AnswerChannelRequest(SshChannel& channel, std::string_view payload,
-                                       SshReader& reader) {
+                                       ByteReader& reader) {
     const std::string_view type = reader.Text();
     const bool wantsReply = reader.Flag();
     RETURN_IF_ERROR(reader.HasFailed() ? session_->Fail(kSshShortMessage)

@@ -25,7 +25,7 @@ std::string TimeText(std::uint64_t seconds) {
 
 bool IsSignedBy(std::string_view authority, std::string_view algorithms, std::string_view body,
                 std::string_view signature) {
-    const SshKeyAlgorithm* algorithm = FindSshKeyAlgorithm(SshReader(signature).Text());
+    const SshKeyAlgorithm* algorithm = FindSshKeyAlgorithm(ByteReader(signature).Text());
     return algorithm != nullptr && algorithm->kind == KeyMaterial::Kind::Rsa &&
            algorithm->form == SshKeyAlgorithm::Form::Plain && ListSignsAs(algorithms, *algorithm) &&
            VerifySignature(*algorithm, authority, body, signature) == nullptr;
@@ -58,7 +58,7 @@ bool SshHostKey::ParseX509() {
 }
 
 std::string SshHostKey::ParseHostCertificate(std::string_view algorithms) {
-    SshReader reader(blob);
+    ByteReader reader(blob);
     const std::string_view format = reader.Text();
     reader.Text();  // the nonce
     const std::string_view exponent = reader.Text();
@@ -66,7 +66,7 @@ std::string SshHostKey::ParseHostCertificate(std::string_view algorithms) {
     reader.U64();  // the serial number
     const std::uint32_t type = reader.U32();
     reader.Text();  // the id
-    SshReader names(reader.Text());
+    ByteReader names(reader.Text());
     const std::uint64_t validAfter = reader.U64();
     const std::uint64_t validBefore = reader.U64();
     const std::string_view criticalOptions = reader.Text();

@@ -74,7 +74,7 @@ private:
 
     int VerifyEcdsa(std::string_view signature, bool& verified) const {
         const int width = CurveKeyLength(algorithm_.curve);
-        SshReader reader(signature);
+        ByteReader reader(signature);
         ByteString r, s;
         RETURN_IF_ERROR(LeftPadBytes(reader.Text(), width, r));
         RETURN_IF_ERROR(LeftPadBytes(reader.Text(), width, s));
@@ -102,13 +102,13 @@ bool HasModestExponents(const KeyMaterial& key) {
 const Failure* VerifySignature(const SshKeyAlgorithm& algorithm, std::string_view keyBlob,
                                std::string_view data, std::string_view signature, bool isRaw) {
     if (!isRaw) {
-        SshReader reader(signature);
+        ByteReader reader(signature);
         if (reader.Text() != algorithm.signatureName) {
             return &kOtherAlgorithm;
         }
         signature = reader.Text();
     }
-    const SshKeyType* type = FindSshKeyType(SshReader(keyBlob).Text());
+    const SshKeyType* type = FindSshKeyType(ByteReader(keyBlob).Text());
     if (type == nullptr || type->kind != algorithm.kind) {
         return &kOtherAlgorithm;
     }

@@ -73,9 +73,9 @@ int SFTP::ConfigRawPacket(const ConfigSetting& request, ByteString& reply) {
     RETURN_IF_ERROR(RequireSession());
     ByteString bytes;
     RETURN_IF_ERROR(bytes.AppendHexDecoded(request.value.Data()));
-    SshReader packet(bytes.View());
+    ByteReader packet(bytes.View());
     const std::uint8_t type = packet.U8();
-    packet.Raw(type == sftp_message::kInit ? 0 : 4);  // the place for the id
+    packet.Bytes(type == sftp_message::kInit ? 0 : 4);  // the place for the id
     if (packet.HasFailed()) {
         return ReportFailure(kSshShortMessage.code, "The packet needs a type and room for its id.");
     }

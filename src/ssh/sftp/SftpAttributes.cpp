@@ -37,7 +37,7 @@ bool ParseId(std::string_view text, std::uint32_t& id) {
 
 }  // namespace
 
-bool SftpAttributes::Decode(SshReader& reader, std::uint32_t version) {
+bool SftpAttributes::Decode(ByteReader& reader, std::uint32_t version) {
     *this = {};
     flags = reader.U32();
     version < 4 ? DecodeVersion3(reader) : DecodeLaterVersion(reader, version);
@@ -50,7 +50,7 @@ bool SftpAttributes::Decode(SshReader& reader, std::uint32_t version) {
     return present;
 }
 
-void SftpAttributes::DecodeVersion3(SshReader& reader) {
+void SftpAttributes::DecodeVersion3(ByteReader& reader) {
     size = Has(kSize) ? reader.U64() : 0;
     if (Has(kUidGid)) {
         owner = std::to_string(reader.U32());
@@ -64,13 +64,13 @@ void SftpAttributes::DecodeVersion3(SshReader& reader) {
     }
 }
 
-void SftpAttributes::DecodeLaterVersion(SshReader& reader, std::uint32_t version) {
+void SftpAttributes::DecodeLaterVersion(ByteReader& reader, std::uint32_t version) {
     const auto has = [&](Flag flag, std::uint32_t since = 4) {
         return version >= since && Has(flag);
     };
     const auto readTime = [&](bool isThere) {
         const std::uint64_t seconds = isThere ? reader.U64() : 0;
-        reader.Raw(isThere && Has(kSubseconds) ? 4 : 0);
+        reader.Bytes(isThere && Has(kSubseconds) ? 4 : 0);
         return static_cast<std::int64_t>(seconds * 1000);
     };
     const auto readText = [&](bool isThere) { return isThere ? reader.Text() : ""; };
@@ -88,9 +88,9 @@ void SftpAttributes::DecodeLaterVersion(SshReader& reader, std::uint32_t version
     attributeBits = has(kBits, 5) ? reader.U32() : 0;
     attributeBitsValid = has(kBits, 6) ? reader.U32() : 0;
     // No property shows the rest.
-    reader.Raw(has(kTextHint, 6) ? 1 : 0);
+    reader.Bytes(has(kTextHint, 6) ? 1 : 0);
     readText(has(kMimeType, 6));
-    reader.Raw(has(kLinkCount, 6) ? 4 : 0);
+    reader.Bytes(has(kLinkCount, 6) ? 4 : 0);
     readText(has(kUntranslatedName, 6));
 }
 

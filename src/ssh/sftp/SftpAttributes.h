@@ -60,14 +60,14 @@ struct SftpAttributes {
     }
 
     // Replaces all fields; false when some are missing.
-    bool Decode(SshReader& reader, std::uint32_t version);
+    bool Decode(ByteReader& reader, std::uint32_t version);
     // Writes the type and those of owner, permissions, times and ACL that `wanted` names, with the
     // flags of version 4. Null, or why the version cannot express them.
     const Failure* Encode(std::uint32_t wanted, std::uint32_t version, SshWriter& writer) const;
 
 private:
-    void DecodeVersion3(SshReader& reader);
-    void DecodeLaterVersion(SshReader& reader, std::uint32_t version);
+    void DecodeVersion3(ByteReader& reader);
+    void DecodeLaterVersion(ByteReader& reader, std::uint32_t version);
     const Failure* EncodeVersion3(std::uint32_t wanted, SshWriter& writer) const;
     bool Has(Flag flag) const { return (flags & flag) != 0; }
 };

@@ -122,9 +122,9 @@ int SftpClient::CheckAnswer(SftpRequest request, const SftpExpectation& expected
                             SftpAnswer& answer) {
     answer.request = std::move(request);
     LogSftpPacket(answer.request.Answer(), false);
-    answer.fields = SshReader(answer.request.Answer());
+    answer.fields = ByteReader(answer.request.Answer());
     const std::uint8_t type = answer.fields.U8();
-    answer.fields.Raw(type == kVersion ? 0 : 4);
+    answer.fields.Bytes(type == kVersion ? 0 : 4);
     answer.isStatus = type == kStatus;
     if (answer.isStatus) {
         const SftpStatus status = answer.status = static_cast<SftpStatus>(answer.fields.U32());
@@ -144,7 +144,7 @@ int SftpClient::CheckAnswer(SftpRequest request, const SftpExpectation& expected
                          "; received ", std::to_string(type), ")."});
 }
 
-int SftpClient::ReportStatus(const char* operation, std::uint32_t status, SshReader& fields) {
+int SftpClient::ReportStatus(const char* operation, std::uint32_t status, ByteReader& fields) {
     const std::string_view message = version_ >= 3 ? fields.Text() : DescribeSftpStatus(status);
     return ReportFailure(kSftpRefused,
                          {operation, " failed [", std::to_string(status), "]",

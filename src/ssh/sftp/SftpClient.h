@@ -11,7 +11,7 @@
 // An answer that has passed its check. The fields lie in the request.
 struct SftpAnswer {
     SftpRequest request;
-    SshReader fields{{}};   // behind the id
+    ByteReader fields{{}};  // behind the id
     bool isStatus = false;  // in place of what was asked for, the status that was accepted
     SftpStatus status = SftpStatus::Ok;  // also of a refusal
 };
@@ -76,7 +76,7 @@ private:
     int StartSubsystem();
     int NegotiateVersion();
     int ReportStrayAnswer();
-    int ReportStatus(const char* operation, std::uint32_t status, SshReader& fields);
+    int ReportStatus(const char* operation, std::uint32_t status, ByteReader& fields);
 
     SftpSettings sftp_;
     SftpRequestTable requests_;

@@ -81,7 +81,7 @@ std::optional<std::uint32_t> SftpRequestTable::TakeStrayId() {
 }
 
 void SftpRequestTable::StartPacket() {
-    SshReader reader(head_);
+    ByteReader reader(head_);
     const std::uint32_t length = reader.U32();
     const std::string_view start = reader.Rest();
     const bool isVersion = reader.U8() == sftp_message::kVersion;
@@ -108,7 +108,7 @@ bool SftpRequestTable::Receive(std::string_view bytes) {
             const std::string_view part = bytes.substr(0, kHeadSize - head_.size());
             head_ += part;
             bytes.remove_prefix(part.size());
-            const std::uint32_t length = SshReader(head_).U32();
+            const std::uint32_t length = ByteReader(head_).U32();
             if (head_.size() >= 4 && (length < kHeadSize - 4 || length > kLargestPacket)) {
                 return false;
             }

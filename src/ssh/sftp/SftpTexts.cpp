@@ -28,7 +28,7 @@ constexpr struct PacketName {
     {105, "SSH_FXP_ATTRS"},    {200, "SSH_FXP_EXTENDED"}, {201, "SSH_FXP_EXTENDED_REPLY"},
 };
 
-std::string DescribeFields(std::uint8_t type, SshReader& fields) {
+std::string DescribeFields(std::uint8_t type, ByteReader& fields) {
     switch (type) {
         case kRead:
         case kWrite: {
@@ -68,7 +68,7 @@ std::string FormatRun(std::string_view run, DateTimeParts time) {
 }  // namespace
 
 std::string DescribeSftpPacket(std::string_view packet, bool outgoing, bool dump) {
-    SshReader reader(packet);
+    ByteReader reader(packet);
     const std::uint8_t type = reader.U8();
     const PacketName* row = std::ranges::find(kNames, type, &PacketName::type);
     std::string line = JoinPieces({"[SFTP] ", outgoing ? "Outgoing" : "Incoming", " packet type (",

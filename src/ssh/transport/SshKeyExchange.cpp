@@ -110,8 +110,8 @@ int SshKeyExchange::OnKexInit(std::string_view payload) {
         return RefuseMessage("SSH_MSG_KEXINIT during kex exchange");
     }
     session_.Status({"Reading remote enabled algorithm list."});
-    SshReader reader(payload);
-    reader.Raw(1 + kCookieSize);
+    ByteReader reader(payload);
+    reader.Bytes(1 + kCookieSize);
     const Offer remote{reader.Text(), reader.Text(), reader.Text(), reader.Text(),
                        reader.Text(), reader.Text(), reader.Text(), reader.Text()};
     if (reader.HasFailed()) {
@@ -191,7 +191,7 @@ int SshKeyExchange::StartMethod() {
 }
 
 int SshKeyExchange::OnMethodMessage(std::string_view payload) {
-    SshReader reader(payload);
+    ByteReader reader(payload);
     const std::uint8_t type = reader.U8();
     const bool exchangesGroup = method_ != nullptr && method_->kind == Method::GroupExchange;
     const bool isRequested = state_ == KeyExchangeState::Requested;
@@ -211,7 +211,7 @@ int SshKeyExchange::OnMethodMessage(std::string_view payload) {
     return RefuseMessage(std::to_string(type) + " from server");
 }
 
-int SshKeyExchange::OnGroup(SshReader& reader) {
+int SshKeyExchange::OnGroup(ByteReader& reader) {
     const std::string_view prime = reader.Text();
     const std::string_view generator = reader.Text();
     if (const int code = agreement_->MakeDhKeyPair(prime, generator); code != 0) {
@@ -248,7 +248,7 @@ int SshKeyExchange::CheckHostKey(std::string_view blob) {
     return 0;
 }
 
-int SshKeyExchange::VerifyKexReply(SshReader& reader) {
+int SshKeyExchange::VerifyKexReply(ByteReader& reader) {
     session_.Status({"Verifying server's Diffie-Hellman key exchange response."});
     const std::string_view blob = reader.Text();
     const std::string_view serverValue = reader.Text();

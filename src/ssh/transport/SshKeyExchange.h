@@ -51,8 +51,8 @@ private:
                         const Row* (*find)(std::string_view), const Row*& chosen);
     int StartMethod();
     int OnMethodMessage(std::string_view payload);
-    int OnGroup(SshReader& reader);
-    int VerifyKexReply(SshReader& reader);
+    int OnGroup(ByteReader& reader);
+    int VerifyKexReply(ByteReader& reader);
     int CheckHostKey(std::string_view blob);
     int DeriveKeys(std::string_view exchangeHash);
     int SendNewKeys();

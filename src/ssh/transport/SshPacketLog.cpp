@@ -53,7 +53,7 @@ constexpr struct MessageName {
 };
 
 // Leaves the reader at the secret strings that end the message; false when it has none.
-bool SkipToSecrets(SshReader& reader) {
+bool SkipToSecrets(ByteReader& reader) {
     const std::uint8_t type = reader.U8();
     if (type == ssh_message::kAuthResponse) {
         reader.U32();
@@ -71,7 +71,7 @@ bool SkipToSecrets(SshReader& reader) {
 
 // What is no string, as a token of GSS-API, is masked whole.
 void MaskSecrets(ByteString& payload) {
-    SshReader reader(payload.View());
+    ByteReader reader(payload.View());
     if (!SkipToSecrets(reader)) {
         return;
     }

@@ -103,7 +103,7 @@ int SshSession::OnPacket(std::string_view payload) {
 }
 
 void SshSession::ReadExtensions(std::string_view payload) {
-    SshReader reader(payload.substr(1));
+    ByteReader reader(payload.substr(1));
     for (std::uint32_t count = reader.U32(); count > 0 && !reader.HasFailed(); --count) {
         const std::string_view name = reader.Text();
         const std::string_view value = reader.Text();

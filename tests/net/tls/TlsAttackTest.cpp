@@ -31,7 +31,7 @@ bool HoldsMessage(const std::string& record, Type type) {
 }
 std::string BodyOf(const std::string& record) {
     return std::string(
-        TlsReader(std::string_view(record).substr(kRecordHeaderLength + 1)).Field(3));
+        ByteReader(std::string_view(record).substr(kRecordHeaderLength + 1)).Field(3));
 }
 
 using Edit = std::function<void(std::string&)>;
@@ -457,7 +457,7 @@ TEST(TlsAttackTest, ARetryIsFollowedOnceAndEchoesItsCookie) {
         client.TakeOutput();
         ASSERT_EQ(client.Receive(request), 0);
         const std::string body = BodyOf(client.TakeOutput());
-        TlsReader reader(body);
+        ByteReader reader(body);
         ClientHello second;
         ASSERT_TRUE(second.Read(reader));
         ASSERT_EQ(second.keyShares.size(), 1u);

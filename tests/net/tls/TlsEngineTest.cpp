@@ -175,7 +175,7 @@ TEST(TlsEngineTest, TheHelloHasTheExtensionsThatItsSettingsCallFor) {
         client.settings.enabledCipherSuites = c.suites;
         client.settings.alpnProtocols = c.protocols;
         ASSERT_EQ(client.Start(), 0);
-        TlsReader hello(client.Output().View());
+        ByteReader hello(client.Output().View());
         hello.Bytes(kRecordHeaderLength + kMessageHeaderLength + 2 + kHelloRandomLength);
         for (const std::size_t lengthWidth : {1, 2, 1}) {  // session, suites, compression
             hello.Field(lengthWidth);

@@ -63,7 +63,7 @@ struct Wire {
     // Waits for one whole record of that side, and keeps it back.
     std::string Intercept(RawSocket& from) {
         const auto isWhole = [&] {
-            TlsReader record(from.Received());
+            ByteReader record(from.Received());
             record.Bytes(3);
             return !record.Field(2).empty();
         };

@@ -3,9 +3,9 @@
 #include "crypto/symmetric/hash/HmacObject.h"
 #include "crypto/symmetric/kdf/Hkdf.h"
 #include "crypto/symmetric/kdf/TlsPrf.h"
-#include "net/tls/TlsReader.h"
 #include "net/tls/engine/TlsPrimitives.h"
 #include "net/tls/engine/TlsWriter.h"
+#include "runtime/ByteReader.h"
 
 namespace {
 
@@ -94,7 +94,7 @@ int TlsConnectionState::DeriveKeys() {
     RETURN_IF_ERROR(PrfWithLabel(masterSecret.View(), "key expansion", serverRandom + clientRandom,
                                  2 * (layout[0].length + layout[1].length + layout[2].length),
                                  block));
-    TlsReader reader(block.View());
+    ByteReader reader(block.View());
     for (const auto& [part, length] : layout) {
         for (TrafficKeys& keys : keys_) {
             RETURN_IF_ERROR((keys.*part).Replace(reader.Bytes(static_cast<std::size_t>(length))));

@@ -183,7 +183,7 @@ int TlsEngine::CheckPlace(const TlsRecord& record) {
     if (records_.IsTls13() && record.type == ContentType::ChangeCipherSpec) {
         isAllowed &= !record.wasProtected && !IsEstablished();
     } else if (records_.IsTls13() && records_.ReadEpoch() > 0 && !record.wasProtected) {
-        TlsReader alert(record.content);
+        ByteReader alert(record.content);
         const bool isFatal = static_cast<AlertLevel>(alert.U8()) == AlertLevel::Fatal;
         const bool isLast = isFatal || static_cast<Alert>(alert.U8()) == Alert::CloseNotify;
         isAllowed &= record.type == ContentType::Alert && isLast && !IsEstablished();
@@ -203,7 +203,7 @@ int TlsEngine::OnChangeCipherSpec(std::string_view content) {
 }
 
 int TlsEngine::HandleAlert(const TlsRecord& record) {
-    TlsReader reader(record.content);
+    ByteReader reader(record.content);
     const auto level = static_cast<AlertLevel>(reader.U8());
     const auto description = static_cast<Alert>(reader.U8());
     if (!reader.Finish()) {

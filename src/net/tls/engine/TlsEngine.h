@@ -73,8 +73,8 @@ private:
     int OnHelloRequest();
     // Or refuses to, and goes on.
     int Renegotiate();
-    int SkipNewSessionTicket(TlsReader& body);
-    int OnKeyUpdate(TlsReader& body);
+    int SkipNewSessionTicket(ByteReader& body);
+    int OnKeyUpdate(ByteReader& body);
     int UpdateKeys(TlsRole writer);
 
     // --- TlsEngineCertificates.cpp ---

@@ -26,7 +26,7 @@ int TlsEngine::ProcessHandshakeRecord(std::string_view content) {
     reassembly_.clear();
     std::string_view rest = joined.empty() ? content : joined.append(content);
     while (rest.size() >= kMessageHeaderLength && !owner_.IsClosed()) {
-        const std::size_t length = TlsReader(rest.substr(1)).Number(3);
+        const std::size_t length = ByteReader(rest.substr(1)).Number(3);
         if (length > kMaxMessageLength) {
             return records_.FailWithAlert(Alert::DecodeError);
         }
@@ -54,9 +54,9 @@ int TlsEngine::ProcessHandshakeRecord(std::string_view content) {
 }
 
 int TlsEngine::DispatchHandshakeMessage(std::string_view message) {
-    TlsReader reader(message);
+    ByteReader reader(message);
     const auto type = static_cast<HandshakeType>(reader.U8());
-    TlsReader body = reader.Open(3);
+    ByteReader body = reader.Open(3);
     if (type == HandshakeType::NewSessionTicket) {
         return SkipNewSessionTicket(body);
     }
@@ -106,7 +106,7 @@ int TlsEngine::Renegotiate() {
                : records_.FailWithAlert(Alert::HandshakeFailure, RenegotiationLimit::kExceeded);
 }
 
-int TlsEngine::SkipNewSessionTicket(TlsReader& body) {
+int TlsEngine::SkipNewSessionTicket(ByteReader& body) {
     body.Bytes(8);  // lifetime, and what disguises the age
     body.Field(1);  // nonce
     body.Field(2);  // ticket
@@ -115,7 +115,7 @@ int TlsEngine::SkipNewSessionTicket(TlsReader& body) {
 }
 
 // RFC 8446, section 4.6.3.
-int TlsEngine::OnKeyUpdate(TlsReader& body) {
+int TlsEngine::OnKeyUpdate(ByteReader& body) {
     const std::uint8_t isAnswerWanted = body.U8();
     if (!body.Finish()) {
         return records_.FailWithAlert(Alert::DecodeError);

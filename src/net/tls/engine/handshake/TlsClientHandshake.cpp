@@ -11,7 +11,7 @@ TlsClientHandshake::TlsClientHandshake(TlsHandshakeContext& context)
     : TlsHandshake(context, TlsRole::Client, TlsHandshakeState::ClientAwaitServerHello),
       offersTls13_(policy_.IsVersionEnabled(kTls13) && !IsRenegotiation()) {}
 
-int TlsClientHandshake::OnMessage(HandshakeType type, TlsReader& body) {
+int TlsClientHandshake::OnMessage(HandshakeType type, ByteReader& body) {
     switch (type) {
         case HandshakeType::ServerHello:
             return OnServerHello(body);
@@ -87,7 +87,7 @@ int TlsClientHandshake::SendClientHello() {
     TlsWriter extensions;
     extensions.Field(2, [&] { BuildClientHelloExtensions(extensions); });
     body.Bytes(extensions.View());
-    TlsReader written(extensions.View());
+    ByteReader written(extensions.View());
     offered_.clear();
     for (const TlsExtension& extension : ReadExtensions(written)) {
         offered_.push_back(extension.type);
@@ -163,7 +163,7 @@ bool TlsClientHandshake::HasOffered(const TlsGroup& group) const {
     return groups.empty() || Holds(groups, group.id);
 }
 
-int TlsClientHandshake::OnServerHello(TlsReader& body) {
+int TlsClientHandshake::OnServerHello(ByteReader& body) {
     ServerHello hello;
     if (!hello.Read(body)) {
         return records_.FailWithAlert(Alert::DecodeError);
@@ -241,8 +241,8 @@ int TlsClientHandshake::TakeSuite(const ServerHello& hello) {
 }
 
 int TlsClientHandshake::ReadServerHelloAlpn(std::string_view data) {
-    TlsReader reader(data);
-    for (TlsReader list = reader.Open(2); list.HasMore();) {
+    ByteReader reader(data);
+    for (ByteReader list = reader.Open(2); list.HasMore();) {
         protocol_.append(protocol_.empty() ? "" : ",").append(list.Field(1));
     }
     return FinishReading(reader);

@@ -12,7 +12,7 @@ public:
     [[nodiscard]] int BeginClientHandshake();
 
 private:
-    int OnMessage(HandshakeType type, TlsReader& body) override;
+    int OnMessage(HandshakeType type, ByteReader& body) override;
     int AnswerFinished() override;
     bool HasOffered(const SignatureScheme& scheme) const override;
 
@@ -24,7 +24,7 @@ private:
     void BuildClientHelloExtensions(TlsWriter& out) const;
     void WriteTls12Extensions(TlsWriter& out) const;
     bool HasOffered(const TlsGroup& group) const;
-    int OnServerHello(TlsReader& body);
+    int OnServerHello(ByteReader& body);
     int TakeVersion(const ServerHello& hello);
     int TakeSuite(const ServerHello& hello);
     int ReadServerHelloAlpn(std::string_view data);
@@ -33,14 +33,14 @@ private:
     int OnOlderServerHello(const ServerHello& hello);
 
     // --- TlsClientHandshake12.cpp: up to TLS 1.2 ---
-    int OnCertificate(TlsReader& body);
-    int OnServerKeyExchange(TlsReader& body);
-    int OnRsaServerKeyExchange(TlsReader& body);
-    int OnDheServerKeyExchange(TlsReader& body);
-    int OnEcdheServerKeyExchange(TlsReader& body);
-    int VerifyKeyExchangeSignature(std::string_view start, TlsReader& body);
-    int OnCertificateRequest(TlsReader& body);
-    int OnServerHelloDone(TlsReader& body);
+    int OnCertificate(ByteReader& body);
+    int OnServerKeyExchange(ByteReader& body);
+    int OnRsaServerKeyExchange(ByteReader& body);
+    int OnDheServerKeyExchange(ByteReader& body);
+    int OnEcdheServerKeyExchange(ByteReader& body);
+    int VerifyKeyExchangeSignature(std::string_view start, ByteReader& body);
+    int OnCertificateRequest(ByteReader& body);
+    int OnServerHelloDone(ByteReader& body);
     int SendRsaClientKeyExchange();
     int SendDhClientKeyExchange();
 
@@ -49,11 +49,11 @@ private:
     void WriteTls13Extensions(TlsWriter& out) const;
     int OnTls13ServerHello(const ServerHello& hello);
     int OnHelloRetryRequest(const ServerHello& hello);
-    int OnHelloRetryRequestMessage(TlsReader& body);
+    int OnHelloRetryRequestMessage(ByteReader& body);
     int RetryWithGroup(std::string_view keyShareData, std::string_view unknownGroupText);
-    int OnEncryptedExtensions(TlsReader& body);
+    int OnEncryptedExtensions(ByteReader& body);
     int OnEncryptedExtension(const TlsExtension& extension);
-    int OnCertificateRequest13(TlsReader& body);
+    int OnCertificateRequest13(ByteReader& body);
     int AnswerTls13Finished();
 
     const bool offersTls13_;

@@ -10,7 +10,7 @@ constexpr int kLeastPrimeBits = 1024;
 
 }  // namespace
 
-int TlsClientHandshake::OnCertificate(TlsReader& body) {
+int TlsClientHandshake::OnCertificate(ByteReader& body) {
     RETURN_IF_ERROR(ReadCertificate(body));
     if (peerChain_.empty()) {
         return records_.FailWithAlert(Alert::DecodeError);
@@ -39,7 +39,7 @@ int TlsClientHandshake::OnCertificate(TlsReader& body) {
     return 0;
 }
 
-int TlsClientHandshake::OnServerKeyExchange(TlsReader& body) {
+int TlsClientHandshake::OnServerKeyExchange(ByteReader& body) {
     state_ = TlsHandshakeState::AwaitRequestOrHelloDone;
     if (Suite().IsRsaExchange()) {
         return OnRsaServerKeyExchange(body);
@@ -47,7 +47,7 @@ int TlsClientHandshake::OnServerKeyExchange(TlsReader& body) {
     return Suite().IsEcdh() ? OnEcdheServerKeyExchange(body) : OnDheServerKeyExchange(body);
 }
 
-int TlsClientHandshake::OnRsaServerKeyExchange(TlsReader& body) {
+int TlsClientHandshake::OnRsaServerKeyExchange(ByteReader& body) {
     const std::string_view start = body.Rest();
     RsaKeyParts parts;
     RETURN_IF_ERROR(parts.N.Assign(body.Field(2)));
@@ -58,7 +58,7 @@ int TlsClientHandshake::OnRsaServerKeyExchange(TlsReader& body) {
                                                 : records_.FailWithAlert(Alert::IllegalParameter);
 }
 
-int TlsClientHandshake::OnDheServerKeyExchange(TlsReader& body) {
+int TlsClientHandshake::OnDheServerKeyExchange(ByteReader& body) {
     const std::string_view start = body.Rest();
     const std::string_view prime = body.Field(2);
     const std::string_view generator = body.Field(2);
@@ -74,7 +74,7 @@ int TlsClientHandshake::OnDheServerKeyExchange(TlsReader& body) {
                : result;
 }
 
-int TlsClientHandshake::OnEcdheServerKeyExchange(TlsReader& body) {
+int TlsClientHandshake::OnEcdheServerKeyExchange(ByteReader& body) {
     const std::string_view start = body.Rest();
     const std::uint8_t curveType = body.U8();
     const std::uint16_t groupId = body.U16();
@@ -98,7 +98,7 @@ int TlsClientHandshake::OnEcdheServerKeyExchange(TlsReader& body) {
 }
 
 // The parameters run from `start` to where the body has been read.
-int TlsClientHandshake::VerifyKeyExchangeSignature(std::string_view start, TlsReader& body) {
+int TlsClientHandshake::VerifyKeyExchangeSignature(std::string_view start, ByteReader& body) {
     const std::string_view parameters = start.substr(0, start.size() - body.Rest().size());
     std::string_view signature;
     RETURN_IF_ERROR(ReadSignature(body, signature));
@@ -112,7 +112,7 @@ int TlsClientHandshake::VerifyKeyExchangeSignature(std::string_view start, TlsRe
                : records_.Fail(Alert::HandshakeFailure, kBadKeyExchangeSignature);
 }
 
-int TlsClientHandshake::OnCertificateRequest(TlsReader& body) {
+int TlsClientHandshake::OnCertificateRequest(ByteReader& body) {
     body.Field(1);  // kinds of certificates
     const auto schemes =
         pending_.version == kTls12 ? body.U16List(2) : std::vector<std::uint16_t>();
@@ -124,7 +124,7 @@ int TlsClientHandshake::OnCertificateRequest(TlsReader& body) {
     return 0;
 }
 
-int TlsClientHandshake::OnServerHelloDone(TlsReader& body) {
+int TlsClientHandshake::OnServerHelloDone(ByteReader& body) {
     RETURN_IF_ERROR(FinishReading(body));
     state_ = TlsHandshakeState::AwaitChangeCipherSpec;
     if (isCertificateRequested_) {

@@ -39,7 +39,7 @@ int TlsClientHandshake::OnTls13ServerHello(const ServerHello& hello) {
     if (std::count_if(hello.extensions.begin(), hello.extensions.end(), isShare) != 1) {
         return records_.FailWithAlert(Alert::IllegalParameter);
     }
-    TlsReader data(FindExtension(hello.extensions, ExtensionType::KeyShare)->data);
+    ByteReader data(FindExtension(hello.extensions, ExtensionType::KeyShare)->data);
     const KeyShare share{data.U16(), data.Field(2)};
     RETURN_IF_ERROR(FinishReading(data));
     if (FindGroup(share.group) == nullptr) {
@@ -62,7 +62,7 @@ int TlsClientHandshake::OnHelloRetryRequest(const ServerHello& hello) {
     hasRetried_ = true;
     RETURN_IF_ERROR(pending_.ReplaceByMessageHash(helloLength_));
     if (const TlsExtension* cookie = FindExtension(hello.extensions, ExtensionType::Cookie)) {
-        TlsReader data(cookie->data);
+        ByteReader data(cookie->data);
         cookie_ = data.Field(2);
         RETURN_IF_ERROR(FinishReading(data));
     }
@@ -75,7 +75,7 @@ int TlsClientHandshake::OnHelloRetryRequest(const ServerHello& hello) {
     return cookie_.empty() ? records_.FailWithAlert(Alert::IllegalParameter) : SendClientHello();
 }
 
-int TlsClientHandshake::OnHelloRetryRequestMessage(TlsReader& body) {
+int TlsClientHandshake::OnHelloRetryRequestMessage(ByteReader& body) {
     if (!offersTls13_) {
         return records_.FailUnexpectedMessage("HelloRetryRequest");
     }
@@ -95,7 +95,7 @@ int TlsClientHandshake::OnHelloRetryRequestMessage(TlsReader& body) {
 
 int TlsClientHandshake::RetryWithGroup(std::string_view keyShareData,
                                        std::string_view unknownGroupText) {
-    const std::uint16_t group = TlsReader(keyShareData).U16();
+    const std::uint16_t group = ByteReader(keyShareData).U16();
     if (group == 0) {
         return records_.FailWithAlert(Alert::DecodeError);
     }
@@ -110,7 +110,7 @@ int TlsClientHandshake::RetryWithGroup(std::string_view keyShareData,
     return SendClientHello();
 }
 
-int TlsClientHandshake::OnEncryptedExtensions(TlsReader& body) {
+int TlsClientHandshake::OnEncryptedExtensions(ByteReader& body) {
     const std::vector<TlsExtension> extensions = ReadExtensions(body);
     RETURN_IF_ERROR(FinishReading(body));
     for (const TlsExtension& extension : extensions) {
@@ -122,7 +122,7 @@ int TlsClientHandshake::OnEncryptedExtensions(TlsReader& body) {
 }
 
 int TlsClientHandshake::OnEncryptedExtension(const TlsExtension& extension) {
-    TlsReader data(extension.data);
+    ByteReader data(extension.data);
     switch (extension.type) {
         case ExtensionType::ServerName:
             return 0;
@@ -144,7 +144,7 @@ int TlsClientHandshake::OnEncryptedExtension(const TlsExtension& extension) {
     }
 }
 
-int TlsClientHandshake::OnCertificateRequest13(TlsReader& body) {
+int TlsClientHandshake::OnCertificateRequest13(ByteReader& body) {
     requestContext_ = body.Field(1);
     const std::vector<TlsExtension> extensions = ReadExtensions(body);
     RETURN_IF_ERROR(FinishReading(body));
@@ -152,7 +152,7 @@ int TlsClientHandshake::OnCertificateRequest13(TlsReader& body) {
     if (algorithms == nullptr) {
         return records_.FailWithAlert(Alert::MissingExtension);
     }
-    TlsReader data(algorithms->data);
+    ByteReader data(algorithms->data);
     ChooseOwnScheme(data.U16List(2));
     RETURN_IF_ERROR(FinishReading(data));
     isCertificateRequested_ = true;

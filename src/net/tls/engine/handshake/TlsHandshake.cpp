@@ -13,7 +13,7 @@ TlsHandshake::TlsHandshake(TlsHandshakeContext& context, TlsRole side, TlsHandsh
       state_(state) {}
 
 int TlsHandshake::DispatchHandshakeMessage(HandshakeType type, std::string_view message) {
-    TlsReader body(message.substr(kMessageHeaderLength));
+    ByteReader body(message.substr(kMessageHeaderLength));
     // These two prove the transcript before them.
     if (type == HandshakeType::CertificateVerify) {
         RETURN_IF_ERROR(OnCertificateVerify(body));
@@ -35,7 +35,7 @@ void TlsHandshake::SetVersion(TlsVersion version) {
     records_.SetVersion(version);
 }
 
-int TlsHandshake::FinishReading(TlsReader& body) {
+int TlsHandshake::FinishReading(ByteReader& body) {
     return body.Finish() ? 0 : records_.FailWithAlert(Alert::DecodeError);
 }
 

@@ -7,13 +7,13 @@
 #include <vector>
 
 #include "net/tls/TlsIdentity.h"
-#include "net/tls/TlsReader.h"
 #include "net/tls/engine/KeyExchangeParams.h"
 #include "net/tls/engine/TlsPolicy.h"
 #include "net/tls/engine/TlsRecordLayer.h"
 #include "net/tls/engine/TlsServerSessionCache.h"
 #include "net/tls/engine/TlsWriter.h"
 #include "net/tls/engine/handshake/TlsHandshakeOrder.h"
+#include "runtime/ByteReader.h"
 
 // The two questions that a handshake has for the host.
 class TlsHandshakeHost {
@@ -65,7 +65,7 @@ protected:
     TlsHandshake(TlsHandshakeContext& context, TlsRole side, TlsHandshakeState state);
 
     // The message is in the transcript already.
-    virtual int OnMessage(HandshakeType type, TlsReader& body) = 0;
+    virtual int OnMessage(HandshakeType type, ByteReader& body) = 0;
     // The peer's Finished was good, and is in the transcript.
     virtual int AnswerFinished() = 0;
     // Whether the peer may sign so, by what we have told it.
@@ -81,7 +81,7 @@ protected:
     void Log(std::string_view line) { records_.Log(line); }
     void LogScheme(std::string_view start, const SignatureScheme& scheme);
     // decode_error unless all of the body was read, and was there.
-    int FinishReading(TlsReader& body);
+    int FinishReading(ByteReader& body);
 
     int SendHandshakeMessage(HandshakeType type, const TlsWriter& body,
                              std::string_view logLine = {});
@@ -99,13 +99,13 @@ protected:
     int SendCertificate();
     int SendCertificateVerify();
     // Reads the chain, and has it checked, now or with its proof, unless it is empty.
-    int ReadCertificate(TlsReader& body);
+    int ReadCertificate(ByteReader& body);
     // Sets `ownScheme_`; to null when our key can make none.
     void ChooseOwnScheme(std::span<const std::uint16_t> peerSchemes);
     // The scheme where the version has one, and the signature.
     int WriteSignature(std::string_view digest, TlsWriter& body);
     // Sets `peerScheme_`; to null for one that doesn't fit, or was not offered.
-    int ReadSignature(TlsReader& body, std::string_view& signature);
+    int ReadSignature(ByteReader& body, std::string_view& signature);
     int DigestOfParameters(const SignatureScheme& scheme, std::string_view parameters,
                            ByteString& out) const;
 
@@ -132,7 +132,7 @@ protected:
     std::string requestContext_;
 
 private:
-    int OnCertificateVerify(TlsReader& body);
+    int OnCertificateVerify(ByteReader& body);
     int OnFinished(std::string_view verifyData);
     int FinishHandshake();
     int LoadPeerKey();

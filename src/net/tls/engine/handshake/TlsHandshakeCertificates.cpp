@@ -43,12 +43,12 @@ int TlsHandshake::SendCertificate() {
     return SendHandshakeMessage(HandshakeType::Certificate, body, "Certificate sent to peer");
 }
 
-int TlsHandshake::ReadCertificate(TlsReader& body) {
+int TlsHandshake::ReadCertificate(ByteReader& body) {
     if (IsTls13()) {
         body.Field(1);  // the context of the request
     }
     std::vector<std::string_view> chain;
-    for (TlsReader list = body.Open(3); list.HasMore();) {
+    for (ByteReader list = body.Open(3); list.HasMore();) {
         if (const std::string_view certificate = list.Field(3); !certificate.empty()) {
             chain.push_back(certificate);
         }
@@ -105,7 +105,7 @@ int TlsHandshake::WriteSignature(std::string_view digest, TlsWriter& body) {
     return 0;
 }
 
-int TlsHandshake::ReadSignature(TlsReader& body, std::string_view& signature) {
+int TlsHandshake::ReadSignature(ByteReader& body, std::string_view& signature) {
     peerScheme_ = pending_.version >= kTls12 ? FindSignatureScheme(body.U16())
                                              : peerKey_.DefaultScheme(Suite(), pending_.version);
     signature = body.Field(2);
@@ -148,7 +148,7 @@ int TlsHandshake::SendCertificateVerify() {
     return SendHandshakeMessage(HandshakeType::CertificateVerify, body);
 }
 
-int TlsHandshake::OnCertificateVerify(TlsReader& body) {
+int TlsHandshake::OnCertificateVerify(ByteReader& body) {
     constexpr std::string_view kRefusal = "Could not validate client certificate verify message";
     std::string_view signature;
     RETURN_IF_ERROR(ReadSignature(body, signature));

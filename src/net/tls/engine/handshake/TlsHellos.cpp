@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-std::vector<TlsExtension> ReadExtensions(TlsReader& reader) {
+std::vector<TlsExtension> ReadExtensions(ByteReader& reader) {
     std::vector<TlsExtension> extensions;
-    for (TlsReader list = reader.Open(2); list.HasMore();) {
+    for (ByteReader list = reader.Open(2); list.HasMore();) {
         extensions.push_back({static_cast<ExtensionType>(list.U16()), list.Field(2)});
     }
     return extensions;
@@ -19,7 +19,7 @@ const TlsExtension* FindExtension(std::span<const TlsExtension> extensions, Exte
     return nullptr;
 }
 
-bool ClientHello::Read(TlsReader& body) {
+bool ClientHello::Read(ByteReader& body) {
     version = body.U16();
     random = body.Bytes(kHelloRandomLength);
     sessionId = body.Field(1);
@@ -37,7 +37,7 @@ bool ClientHello::Read(TlsReader& body) {
 }
 
 bool ClientHello::ReadExtension(const TlsExtension& extension) {
-    TlsReader data(extension.data);
+    ByteReader data(extension.data);
     switch (extension.type) {
         case ExtensionType::SupportedGroups:
             groups = data.U16List(2);
@@ -52,7 +52,7 @@ bool ClientHello::ReadExtension(const TlsExtension& extension) {
             data.Field(1);
             break;
         case ExtensionType::KeyShare:
-            for (TlsReader list = data.Open(2); list.HasMore();) {
+            for (ByteReader list = data.Open(2); list.HasMore();) {
                 keyShares.push_back({list.U16(), list.Field(2)});
             }
             break;
@@ -68,12 +68,12 @@ bool ClientHello::ReadExtension(const TlsExtension& extension) {
     return data.Finish();
 }
 
-bool ClientHello::ReadSsl2(TlsReader& body) {
+bool ClientHello::ReadSsl2(ByteReader& body) {
     version = body.U16();
     const std::size_t suitesLength = body.U16();
     const std::size_t sessionIdLength = body.U16();
     const std::size_t challengeLength = body.U16();
-    for (TlsReader list(body.Bytes(suitesLength)); list.Rest().size() >= 3;) {
+    for (ByteReader list(body.Bytes(suitesLength)); list.Rest().size() >= 3;) {
         suites.push_back(list.Number(3));
     }
     body.Bytes(sessionIdLength);
@@ -85,7 +85,7 @@ bool ClientHello::Offers(std::uint32_t suite) const {
     return std::find(suites.begin(), suites.end(), suite) != suites.end();
 }
 
-bool ServerHello::Read(TlsReader& body) {
+bool ServerHello::Read(ByteReader& body) {
     version = body.U16();
     random = body.Bytes(kHelloRandomLength);
     sessionId = body.Field(1);
@@ -96,7 +96,7 @@ bool ServerHello::Read(TlsReader& body) {
     }
     if (const TlsExtension* extension =
             FindExtension(extensions, ExtensionType::SupportedVersions)) {
-        TlsReader data(extension->data);
+        ByteReader data(extension->data);
         selectedVersion = data.U16();
         if (!data.Finish()) {
             return false;

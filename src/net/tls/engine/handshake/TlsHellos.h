@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "net/tls/TlsProtocol.h"
-#include "net/tls/TlsReader.h"
+#include "runtime/ByteReader.h"
 
 // The random of a ServerHello that is a HelloRetryRequest (RFC 8446, section 4.1.3).
 inline constexpr std::string_view kHelloRetryRandom{
@@ -31,7 +31,7 @@ struct TlsExtension {
     std::string_view data;
 };
 // The list behind its length.
-std::vector<TlsExtension> ReadExtensions(TlsReader& reader);
+std::vector<TlsExtension> ReadExtensions(ByteReader& reader);
 // The first of that type, or null.
 const TlsExtension* FindExtension(std::span<const TlsExtension> extensions, ExtensionType type);
 
@@ -53,8 +53,8 @@ struct ClientHello {
     bool hasPointFormats = false;
 
     // False for a malformed one.
-    bool Read(TlsReader& body);
-    bool ReadSsl2(TlsReader& body);
+    bool Read(ByteReader& body);
+    bool ReadSsl2(ByteReader& body);
     bool Offers(std::uint32_t suite) const;
 
 private:
@@ -69,5 +69,5 @@ struct ServerHello {
     std::optional<TlsVersion> selectedVersion;
     std::vector<TlsExtension> extensions;
 
-    bool Read(TlsReader& body);
+    bool Read(ByteReader& body);
 };

@@ -9,7 +9,7 @@
 TlsServerHandshake::TlsServerHandshake(TlsHandshakeContext& context)
     : TlsHandshake(context, TlsRole::Server, TlsHandshakeState::ServerAwaitClientHello) {}
 
-int TlsServerHandshake::OnMessage(HandshakeType type, TlsReader& body) {
+int TlsServerHandshake::OnMessage(HandshakeType type, ByteReader& body) {
     if (type == HandshakeType::ClientHello) {
         return OnClientHello(body);
     }
@@ -32,7 +32,7 @@ int TlsServerHandshake::AnswerFinished() {
     return SendFinished();
 }
 
-int TlsServerHandshake::OnClientHello(TlsReader& body) {
+int TlsServerHandshake::OnClientHello(ByteReader& body) {
     Log(DescribeEnabledVersions(policy_.protocolMask));
     ClientHello hello;
     if (!hello.Read(body)) {
@@ -52,7 +52,7 @@ int TlsServerHandshake::OnClientHello(TlsReader& body) {
 }
 
 int TlsServerHandshake::OnSsl2Record(std::string_view message) {
-    TlsReader body(message);
+    ByteReader body(message);
     if (body.U8() != static_cast<std::uint8_t>(HandshakeType::ClientHello)) {
         return records_.Fail(kSsl2Message);
     }
@@ -60,7 +60,7 @@ int TlsServerHandshake::OnSsl2Record(std::string_view message) {
     return OnClientHelloV2(body);
 }
 
-int TlsServerHandshake::OnClientHelloV2(TlsReader& body) {
+int TlsServerHandshake::OnClientHelloV2(ByteReader& body) {
     Log("ClientHello (SSL2) message received");
     ClientHello hello;
     const bool isWellFormed = hello.ReadSsl2(body);
@@ -227,7 +227,7 @@ int TlsServerHandshake::SendServerHello(std::string_view random, const TlsWriter
     return SendHandshakeMessage(HandshakeType::ServerHello, body, logLine);
 }
 
-int TlsServerHandshake::OnCertificate(TlsReader& body) {
+int TlsServerHandshake::OnCertificate(ByteReader& body) {
     RETURN_IF_ERROR(ReadCertificate(body));
     if (peerChain_.empty()) {
         return records_.Fail(kNoClientCertificate);

@@ -13,13 +13,13 @@ public:
     void LogAfterFailure() override;
 
 private:
-    int OnMessage(HandshakeType type, TlsReader& body) override;
+    int OnMessage(HandshakeType type, ByteReader& body) override;
     int AnswerFinished() override;
     bool HasOffered(const SignatureScheme& scheme) const override;
 
     // --- TlsServerHandshake.cpp: the choices ---
-    int OnClientHello(TlsReader& body);
-    int OnClientHelloV2(TlsReader& body);
+    int OnClientHello(ByteReader& body);
+    int OnClientHelloV2(ByteReader& body);
     int NegotiateServerVersion(const ClientHello& hello);
     int CheckRenegotiationInfo(const ClientHello& hello);
     int AskForCertificate(const ClientHello& hello);
@@ -31,7 +31,7 @@ private:
     const TlsGroup* GroupOf(const TlsCipherSuite& suite) const;
     int SendServerHello(std::string_view random, const TlsWriter& extensions,
                         std::string_view logLine);
-    int OnCertificate(TlsReader& body);
+    int OnCertificate(ByteReader& body);
 
     // --- TlsServerHandshake12.cpp: up to TLS 1.2 ---
     int SendServerFlight(const ClientHello& hello, TlsSessionPtr session);
@@ -42,8 +42,8 @@ private:
     int SendEcdheServerKeyExchange();
     int SignKeyExchange(TlsWriter& parameters, std::string_view logLine);
     int SendCertificateRequest();
-    int OnRsaClientKeyExchange(TlsReader& body);
-    int OnDhClientKeyExchange(TlsReader& body);
+    int OnRsaClientKeyExchange(ByteReader& body);
+    int OnDhClientKeyExchange(ByteReader& body);
 
     // --- TlsServerHandshake13.cpp ---
     int AnswerTls13Hello(const ClientHello& hello);

@@ -124,7 +124,7 @@ int TlsServerHandshake::SendCertificateRequest() {
 
 // A bad block must look like a good one, in time and in events, or the client can decrypt with our
 // key (RFC 5246, section 7.4.7.1). It leads to a secret that nobody knows.
-int TlsServerHandshake::OnRsaClientKeyExchange(TlsReader& body) {
+int TlsServerHandshake::OnRsaClientKeyExchange(ByteReader& body) {
     Log("ClientKeyExchange message with rsa encrypted pre-master-secret received");
     const std::string_view block =
         pending_.version == kSsl30 ? body.Bytes(body.Rest().size()) : body.Field(2);
@@ -146,7 +146,7 @@ void TlsServerHandshake::LogAfterFailure() {
 }
 
 // On a curve, or modulo a prime.
-int TlsServerHandshake::OnDhClientKeyExchange(TlsReader& body) {
+int TlsServerHandshake::OnDhClientKeyExchange(ByteReader& body) {
     const bool isEcdh = Suite().IsEcdh();
     Log(isEcdh ? "ClientKeyExchange with client's Elliptic Curve Diffie-Hellman public key received"
                : "ClientKeyExchange with client's diffie-hellman public key received");
