@@ -49,6 +49,7 @@ public:
         SetType,
         SetModeZ,
         SetModeZLevel,
+        Count,
     };
 
     FTP();

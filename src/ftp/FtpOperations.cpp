@@ -1,4 +1,6 @@
 // The operations, and those of them that need no data connection.
+#include <algorithm>
+
 #include "ftp/FTP.h"
 #include "ftp/FtpEvents.h"
 
@@ -16,6 +18,7 @@ struct FTP::OperationRow {
         kCountsBytes = 8,     // which depend on the type
     };
 
+    Operation operation;
     int (FTP::*run)(const Request&);
     const char* command;
     unsigned traits;
@@ -25,32 +28,33 @@ const FTP::OperationRow& FTP::RowOf(Operation operation) {
     constexpr unsigned kFile = OperationRow::kOnRemoteFile, kClears = OperationRow::kClearsListing,
                        kBytes = kFile | OperationRow::kCountsBytes;
     static constexpr OperationRow kRows[] = {
-        // in the order of Operation
-        {&FTP::Logon, "", OperationRow::kWithoutSession},
-        {&FTP::Logoff, "QUIT", OperationRow::kWithoutSession},
-        {&FTP::Connect, "", OperationRow::kWithoutSession},
-        {&FTP::SendAbort, "ABOR", 0},
-        {&FTP::Download, "RETR", kBytes},
-        {&FTP::Upload, "STOR", kBytes},
-        {&FTP::Upload, "APPE", kBytes},
-        {&FTP::Upload, "STOU", kBytes},
-        {&FTP::SendSimple, "DELE", 0},
-        {&FTP::Rename, "RNFR", kFile},
-        {&FTP::List, "NLST", kFile | kClears},
-        {&FTP::List, "LIST", kFile | kClears},
-        {&FTP::SendSimple, "MKD", kClears},
-        {&FTP::SendSimple, "RMD", kClears},
-        {&FTP::ChangeRemotePath, "CWD", OperationRow::kWithoutSession},
-        {&FTP::SendSimple, "PWD", 0},
-        {&FTP::SendSimple, "SIZE", kBytes},
-        {&FTP::SendSimple, "MDTM", kFile},
-        {&FTP::TestExistence, "NLST", kBytes},
-        {&FTP::SendRawCommand, "", 0},
-        {&FTP::SendSimple, "TYPE", 0},
-        {&FTP::SendSimple, "MODE", 0},
-        {&FTP::SendSimple, "OPTS MODE Z LEVEL", 0},
+        {Operation::Logon, &FTP::Logon, "", OperationRow::kWithoutSession},
+        {Operation::Logoff, &FTP::Logoff, "QUIT", OperationRow::kWithoutSession},
+        {Operation::Connect, &FTP::Connect, "", OperationRow::kWithoutSession},
+        {Operation::Abort, &FTP::SendAbort, "ABOR", 0},
+        {Operation::Download, &FTP::Download, "RETR", kBytes},
+        {Operation::Upload, &FTP::Upload, "STOR", kBytes},
+        {Operation::Append, &FTP::Upload, "APPE", kBytes},
+        {Operation::StoreUnique, &FTP::Upload, "STOU", kBytes},
+        {Operation::DeleteFile, &FTP::SendSimple, "DELE", 0},
+        {Operation::RenameFile, &FTP::Rename, "RNFR", kFile},
+        {Operation::ListDirectory, &FTP::List, "NLST", kFile | kClears},
+        {Operation::ListDirectoryLong, &FTP::List, "LIST", kFile | kClears},
+        {Operation::MakeDirectory, &FTP::SendSimple, "MKD", kClears},
+        {Operation::RemoveDirectory, &FTP::SendSimple, "RMD", kClears},
+        {Operation::ChangeRemotePath, &FTP::ChangeRemotePath, "CWD", OperationRow::kWithoutSession},
+        {Operation::QueryRemotePath, &FTP::SendSimple, "PWD", 0},
+        {Operation::QuerySize, &FTP::SendSimple, "SIZE", kBytes},
+        {Operation::QueryTime, &FTP::SendSimple, "MDTM", kFile},
+        {Operation::TestExistence, &FTP::TestExistence, "NLST", kBytes},
+        {Operation::RawCommand, &FTP::SendRawCommand, "", 0},
+        {Operation::SetType, &FTP::SendSimple, "TYPE", 0},
+        {Operation::SetModeZ, &FTP::SendSimple, "MODE", 0},
+        {Operation::SetModeZLevel, &FTP::SendSimple, "OPTS MODE Z LEVEL", 0},
     };
-    static_assert(std::size(kRows) == static_cast<std::size_t>(Operation::SetModeZLevel) + 1);
+    static_assert(std::size(kRows) == static_cast<std::size_t>(Operation::Count));
+    static_assert(
+        std::ranges::is_sorted(kRows, std::ranges::less_equal(), &OperationRow::operation));
     return kRows[static_cast<std::size_t>(operation)];
 }
 
