@@ -77,7 +77,12 @@ struct SchemaRule {
         Conditional,
         ListConditional,
         FirstThenNone,
+        Last = FirstThenNone,
     };
+    // That of an EDIFACT dependency note, D1 to D7; 0 for any other character than its digit.
+    static constexpr int TypeOfNote(char digit) {
+        return digit > '0' && digit <= '0' + Last ? digit - '0' : 0;
+    }
     int type = Paired;
     std::vector<std::string> subjects;  // names of elements or components
     // Of the subjects, from 1, where the schema tells them: one composite may stand at two.

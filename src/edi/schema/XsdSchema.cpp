@@ -53,10 +53,9 @@ int ParseRuleTypeName(std::string_view name) {
             return row.type;
         }
     }
-    const char digit = name.starts_with(kDependencyNote) && name.size() > kDependencyNote.size()
-                           ? name[kDependencyNote.size()]
-                           : '0';
-    return digit >= '1' && digit <= '7' ? digit - '0' : 0;
+    return name.starts_with(kDependencyNote) && name.size() > kDependencyNote.size()
+               ? SchemaRule::TypeOfNote(name[kDependencyNote.size()])
+               : 0;
 }
 
 // X12_00401_850 and version 00401 give 850.

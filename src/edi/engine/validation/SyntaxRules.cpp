@@ -72,6 +72,7 @@ constexpr RuleRow kRules[] = {
      "First, then None validation failed. Since element ",
      " is present, none of these elements can be present: ", Listed::PresentOthers},
 };
+static_assert(std::size(kRules) == SchemaRule::Last);
 
 Presence CountPresent(const SchemaRule& rule, const Container& container) {
     Presence presence{.first = container.Has(rule, 0), .allOthers = rule.subjects.size() - 1};

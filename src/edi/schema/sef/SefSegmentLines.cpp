@@ -28,9 +28,7 @@ int RuleTypeOf(char letter) {
 SefRuleDef ParseDependencyNote(SefLineCursor& line) {
     SefRuleDef rule;
     const std::string_view note = line.ReadToken();
-    if (note.size() > 1 && note[1] >= '1' && note[1] <= '7') {
-        rule.type = note[1] - '0';
-    }
+    rule.type = note.size() > 1 ? SchemaRule::TypeOfNote(note[1]) : 0;
     const std::string_view list = line.ReadUntil(')');
     SefLineCursor subjects(list.substr(std::min<std::size_t>(1, list.size())), 0, nullptr);
     while (!subjects.AtEnd()) {
