@@ -1,7 +1,6 @@
 #include "edi/engine/EdiEngine.h"
 
 #include "edi/engine/EdiEvents.h"
-#include "edi/engine/standards/EdifactStandard.h"
 #include "edi/schema/CompiledSchema.h"
 #include "edi/schema/SchemaPrinting.h"
 #include "runtime/SettingTable.h"
@@ -65,15 +64,11 @@ void EdiEngine::SetRepetitionFlag(bool isa11IsRepetitionSeparator) {
 }
 
 int EdiEngine::GetSyntaxVersion() const {
-    return standardId_ == static_cast<int>(StandardId::Edifact)
-               ? static_cast<const EdifactStandard&>(*standard_).SyntaxVersion()
-               : 0;
+    return standard_->SyntaxVersion();
 }
 
 void EdiEngine::SetSyntaxVersion(int version) {
-    if (standardId_ == static_cast<int>(StandardId::Edifact)) {
-        static_cast<EdifactStandard&>(*standard_).SetSyntaxVersion(version);
-    }
+    standard_->SetSyntaxVersion(version);
 }
 
 char EdiEngine::GetDelimiter(char EdiDelimiters::*delimiter) const {

@@ -223,12 +223,13 @@ int EdiFormBuilder::FinishSegment() {
     if (which >= Envelope::TransactionTrailer && which != Envelope::None) {
         return KeepTrailer();
     }
-    const bool isEdifact = standard_.GetInnerStandard()->Id() == StandardId::Edifact;
-    segments_ += isEdifact && tag_ == EdifactPackage::kObject ? 0 : 1;
+    const auto isOfPackage = [&](std::string_view tag) {
+        return tag_ == tag && standard_.GetInnerStandard()->HasPackages();
+    };
+    segments_ += isOfPackage(EdifactPackage::kObject) ? 0 : 1;
     // Between the messages, trailers count a package as one of them.
     transactions_ +=
-        isEdifact && tag_ == EdifactPackage::kHeader && CurrentLevel() != Scope::Transaction ? 1
-                                                                                             : 0;
+        CurrentLevel() != Scope::Transaction && isOfPackage(EdifactPackage::kHeader) ? 1 : 0;
     hasSegment_ = true;
     return 0;
 }

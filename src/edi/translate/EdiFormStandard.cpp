@@ -5,7 +5,6 @@
 
 #include "edi/engine/standards/EdifactStandard.h"
 #include "edi/engine/standards/Hl7Standard.h"
-#include "edi/engine/standards/X12Standard.h"
 #include "edi/schema/SchemaModel.h"
 #include "edi/translate/FormCharacters.h"
 #include "runtime/text/TextHelpers.h"
@@ -68,7 +67,7 @@ void EdiFormStandard::Restart() {
 
 void EdiFormStandard::SelectInnerStandard(StandardId id) {
     inner_ = nullptr;
-    if (id == StandardId::XmlInput || id == StandardId::JsonInput) {
+    if (IsForm(id)) {
         return;
     }
     std::unique_ptr<EdiStandard>& standard = standards_[static_cast<std::size_t>(id)];
@@ -80,8 +79,8 @@ void EdiFormStandard::SelectInnerStandard(StandardId id) {
     inner_->Restart();
     inner_->SetCheckQualifiers(ChecksQualifiers());
     inner_->SetRepetitionFlag(isa11IsSeparator_);
-    if (id == StandardId::X12 && settings.allowShortIsa) {
-        static_cast<X12Standard&>(*inner_).AcceptUnusualHeader();
+    if (settings.allowShortIsa) {
+        inner_->AcceptUnusualHeader(true);
     }
 }
 
@@ -101,7 +100,7 @@ bool EdiFormStandard::HoldsAsText(std::string_view bytes) const {
 }
 
 int EdiFormStandard::EncodeBinary(std::string_view bytes, ByteString& out) const {
-    return inner_->Id() == StandardId::Edifact
+    return inner_->HasPackages()
                ? out.AppendBase64(bytes.data(), static_cast<std::int64_t>(bytes.size()))
                : ReportToOwner(kBinaryNotInForm);
 }
@@ -240,12 +239,11 @@ int EdiFormStandard::ReadNamedDelimiters(EdiSegment& header) {
 }
 
 void EdiFormStandard::ReadSyntaxVersion(const EdiSegment& header) {
-    if (inner_->Id() == StandardId::Edifact && IsTag(Envelope::InterchangeHeader, header.Tag())) {
+    if (IsTag(Envelope::InterchangeHeader, header.Tag())) {
         const EdiElement syntax = header.GetElement(0);
         const EdiComponentValue version = syntax ? syntax.GetComponent(1) : EdiComponentValue();
         if (version && !version.Value().empty()) {
-            static_cast<EdifactStandard&>(*inner_).SetSyntaxVersion(
-                StrToInt(version.Value().data()));
+            inner_->SetSyntaxVersion(StrToInt(version.Value().data()));
         }
     }
 }

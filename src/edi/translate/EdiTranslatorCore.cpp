@@ -184,8 +184,8 @@ int EdiTranslatorCore::PrepareTranslation() {
         form.SelectInnerStandard(edi);
     }
     RETURN_IF_ERROR(Replay(writer_.ResetState()));
-    const bool isHl7 = outputForm_ == Form::Edi && edi == StandardId::Hl7;
-    writer_.SetSuffix(suffix_.value_or(isHl7 ? 0 : kUsualSuffix));
+    const bool endsLines = outputForm_ == Form::Edi && TableOf(edi).segmentsAreLines;
+    writer_.SetSuffix(suffix_.value_or(endsLines ? 0 : kUsualSuffix));
     writer_.SetCodePage(GetCodePage());
     writer_.CopySettingsFrom(*this);
     RETURN_IF_ERROR(Replay(writer_.BeginOutput(idOf(outputForm_), edi, FormSettings())));

@@ -121,7 +121,6 @@ private:
     int CopyHeader(const EdiSegment& header);
     int CopyTrailer(EdiSegment& trailer, bool standardHasOne);
     int WriteSegment(EdiSegment& segment, bool isTrailer);
-    void HandOverSyntaxVersion();
     void HandOverDelimiters();
     void HandOverNamedDelimiters(const EdiSegment& header);
 

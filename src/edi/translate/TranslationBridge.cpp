@@ -1,7 +1,4 @@
 // What the parser reports is raised as an event, and then replayed on the writer.
-#include "edi/engine/standards/EdifactStandard.h"
-#include "edi/engine/standards/Hl7Standard.h"
-#include "edi/engine/standards/X12Standard.h"
 #include "edi/schema/SchemaModel.h"
 #include "edi/translate/EdiTranslatorCore.h"
 
@@ -32,17 +29,6 @@ int EdiTranslatorCore::Replay(int code) {
 
 // --- What the output takes over from the input ---
 
-void EdiTranslatorCore::HandOverSyntaxVersion() {
-    EdiStandard& to = EnvelopeOf(writer_.Standard());
-    const EdiStandard& from = EnvelopeOf(Standard());
-    if (to.Id() == StandardId::Edifact) {
-        static_cast<EdifactStandard&>(to).SetSyntaxVersion(
-            from.Id() == StandardId::Edifact
-                ? static_cast<const EdifactStandard&>(from).SyntaxVersion()
-                : 1);
-    }
-}
-
 void EdiTranslatorCore::HandOverDelimiters() {
     if (parser_.DelimitersKnown() && writer_.IncludesServiceString() && !delimitersChanged_) {
         writer_.Standard().SetDelimiters(Standard().Delimiters());
@@ -55,8 +41,7 @@ void EdiTranslatorCore::HandOverDelimiters() {
     EdiDelimiters delimiters =
         delimitersChanged_ ? OutputDelimiters() : writer_.Standard().Table().delimiters;
     if (writer_.Standard().Id() == StandardId::Edifact && !delimitersChanged_ &&
-        !writer_.IncludesServiceString() &&
-        static_cast<const EdifactStandard&>(writer_.Standard()).SyntaxVersion() < 4) {
+        !writer_.IncludesServiceString() && writer_.Standard().SyntaxVersion() < 4) {
         delimiters.repetitionSeparator = '\0';  // only a UNA could name one
     }
     writer_.Standard().SetDelimiters(delimiters);
@@ -70,7 +55,7 @@ void EdiTranslatorCore::HandOverNamedDelimiters(const EdiSegment& header) {
     }
     EdiDelimiters delimiters = output.Delimiters();
     if (output.Id() == StandardId::X12 && output.IsTag(Envelope::InterchangeHeader, header.Tag())) {
-        const EdiDelimiters named = static_cast<X12Standard&>(output).NamedBy(header, delimiters);
+        const EdiDelimiters named = output.NamedBy(header, delimiters);
         for (const auto delimiter :
              {&EdiDelimiters::componentSeparator, &EdiDelimiters::repetitionSeparator}) {
             if (named.*delimiter != '\0') {
@@ -78,7 +63,7 @@ void EdiTranslatorCore::HandOverNamedDelimiters(const EdiSegment& header) {
             }
         }
     } else if (output.Id() == StandardId::Hl7) {
-        const EdiDelimiters named = Hl7Standard::NamedBy(header, delimiters);
+        const EdiDelimiters named = output.NamedBy(header, delimiters);
         EdiDelimiters others = named;
         others.subComponentSeparator = delimiters.subComponentSeparator;
         // A later message may have its bytes in other roles than those that the document tells.
@@ -121,7 +106,7 @@ int EdiTranslatorCore::StartInterchange(EdiSegment& header) {
     if (EnvelopeOf(Standard()).Id() != EnvelopeOf(writer_.Standard()).Id()) {
         return ReportFailure(kOtherStandard);
     }
-    HandOverSyntaxVersion();
+    EnvelopeOf(writer_.Standard()).SetSyntaxVersion(EnvelopeOf(Standard()).SyntaxVersion());
     RETURN_IF_ERROR(EdiInputEngine::StartInterchange(header));
     HandOverDelimiters();
     RETURN_IF_ERROR(Replay(writer_.StartInterchangeHeader("")));

@@ -21,16 +21,15 @@ int TranslatorWriter::BeginOutput(StandardId output, StandardId inner,
                                   const EdiFormSettings& settings) {
     loops_.clear();
     RETURN_IF_ERROR(SelectStandard(static_cast<int>(output)));
-    const bool isForm = output == StandardId::XmlInput || output == StandardId::JsonInput;
-    form_ = isForm ? static_cast<EdiFormStandard*>(&Standard()) : nullptr;
+    form_ = IsForm(output) ? static_cast<EdiFormStandard*>(&Standard()) : nullptr;
     if (form_ != nullptr) {
         form_->settings = settings;
         form_->SelectInnerStandard(inner);
         form_->settings.includeEmptyElements = includeEmptyElements_;
         form_->settings.expandCodes = expandQualifierValues_;
         form_->settings.suffix = SuffixText();
-    } else if (output == StandardId::X12 && settings.allowShortIsa) {
-        static_cast<X12Standard&>(Standard()).AcceptUnusualHeader();
+    } else if (settings.allowShortIsa) {
+        Standard().AcceptUnusualHeader(true);
     }
     return 0;
 }

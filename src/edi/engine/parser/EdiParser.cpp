@@ -151,7 +151,7 @@ int EdiParser::MeetHeader(std::string_view block, std::size_t& used) {
         used = 1;
         return EndSegmentHere(block.substr(0, used));
     }
-    if (envelope_.interchangeOpen && standard_->Id() != StandardId::Hl7) {
+    if (envelope_.interchangeOpen && !standard_->Table().everyHeaderNamesDelimiters) {
         return owner_.ReportFailure(kOpenInterchange);
     }
     reading_ = Reading::Header;
@@ -219,7 +219,7 @@ void EdiParser::StartBody(bool anyLineEnd) {
     tokenizer_.Reset();
     lookahead_.SetDelimiters(delimiters);
     atSegmentStart_ = true;
-    watchesLineFeeds_ = standard_->Id() == StandardId::Hl7 && !anyLineEnd;
+    watchesLineFeeds_ = standard_->Table().segmentsAreLines && !anyLineEnd;
     reading_ = Reading::Scanner;
 }
 
@@ -258,7 +258,7 @@ int EdiParser::FinishScanned(EdiSegmentScanner::Step step) {
     RETURN_IF_ERROR(scanner_.TakeSegment(raw_, segment_));
     if (isBare) {
         segment_.BindDefinition(standard_->GetEnvelopeDefinition(segment_.Tag()));
-        if (standard_->Id() == StandardId::Hl7 && segment_.Definition() == nullptr) {
+        if (standard_->Table().segmentsAreLines && segment_.Definition() == nullptr) {
             segment_.RemoveElement(0, false);
         }
     }
@@ -269,7 +269,7 @@ int EdiParser::FinishScanned(EdiSegmentScanner::Step step) {
 // it is; even three capitals may be a result. Only filler is passed over, and at the end of the
 // input what may be the start of a segment.
 bool EdiParser::PassesLine(bool endsLine) const {
-    if (standard_->Id() != StandardId::Hl7 ||
+    if (!standard_->Table().segmentsAreLines ||
         standard_->IsTag(Envelope::GroupTrailer, scanner_.Tag()) ||
         standard_->IsTag(Envelope::InterchangeTrailer, scanner_.Tag())) {
         return false;
@@ -315,7 +315,7 @@ int EdiParser::EndSegmentHere(std::string_view terminator) {
     RETURN_IF_ERROR(TakeBytes(terminator, true));
     if (reading_ == Reading::Scanner) {
         const EdiSegmentScanner::Step step = scanner_.Flush(textLength);
-        if (step == EdiSegmentScanner::Step::BareTagRead && standard_->Id() != StandardId::Hl7) {
+        if (step == EdiSegmentScanner::Step::BareTagRead && !standard_->Table().segmentsAreLines) {
             scanner_.Reset();  // it may be cut off; its text stays pending
             return 0;
         }
@@ -330,7 +330,7 @@ int EdiParser::EndSegmentHere(std::string_view terminator) {
 
 int EdiParser::FinishSegment() {
     if (reading_ == Reading::Document && segment_.Tag() == EdifactPackage::kObject &&
-        EnvelopeStandard().Id() == StandardId::Edifact) {
+        EnvelopeStandard().HasPackages()) {
         return FinishObject();
     }
     atSegmentStart_ = true;

@@ -4,7 +4,6 @@
 
 #include "edi/engine/parser/EdiParser.h"
 #include "edi/engine/standards/EdifactStandard.h"
-#include "edi/engine/standards/X12Standard.h"
 #include "runtime/text/TextHelpers.h"
 
 namespace {
@@ -32,7 +31,7 @@ void EdiParser::ForgetHeader() {
 }
 
 int EdiParser::CollectHeader(std::string_view block, std::size_t& used) {
-    if (standard_->Id() == StandardId::XmlInput || standard_->Id() == StandardId::JsonInput) {
+    if (IsForm(standard_->Id())) {
         return ReadDocument(block, used);
     }
     if (unit_.empty() && IsFillerByte(block.front())) {
@@ -40,7 +39,7 @@ int EdiParser::CollectHeader(std::string_view block, std::size_t& used) {
     }
     HeaderEnd end = HeaderEnd::No;
     do {
-        if (standard_->Id() == StandardId::Hl7 && unit_.size() >= kTagLength) {
+        if (standard_->Table().segmentsAreLines && unit_.size() >= kTagLength) {
             // One for each message, and nothing but its line's end matters here.
             std::string_view run =
                 block.substr(used, std::min(block.size() - used - 1, kLongestRun));
@@ -89,7 +88,7 @@ int EdiParser::ReportMissingHeader() {
 // that a second patient's segments have entered the message. The fourth encoding character is not
 // compared: some senders double the backslash before it.
 int EdiParser::CheckForHiddenHeader() {
-    if (standard_->Id() != StandardId::Hl7) {
+    if (!standard_->Table().segmentsAreLines) {
         return 0;
     }
     const EdiDelimiters& delimiters = scanner_.Delimiters();
@@ -110,7 +109,7 @@ int EdiParser::CheckForHiddenHeader() {
 
 EdiParser::HeaderEnd EdiParser::DetectFormat(char byte) {
     // Segments of HL7 end with CR. Where the header's line ends with LF alone, so do the others.
-    if (standard_->Id() == StandardId::Hl7) {
+    if (standard_->Table().segmentsAreLines) {
         return IsLineEnd(byte) ? HeaderEnd::Here : HeaderEnd::No;
     }
     if (unit_.size() <= kTagLength && !kByteOrderMark.starts_with(unit_) &&
@@ -136,12 +135,11 @@ EdiParser::HeaderEnd EdiParser::DetectX12Header(char byte) {
     if (length > 3 && byte == unit_[3] && ++headerSeparators_ == kIsaElements) {
         headerLength_ = length + 2;
     }
-    auto& x12 = static_cast<X12Standard&>(*standard_);
     if (length == 1) {
-        x12.AcceptUnusualHeader(false);
+        standard_->AcceptUnusualHeader(false);
     }
     if (allowShortIsa && length < kIsaLength && headerLength_ == 0 && IsLineEnd(byte)) {
-        x12.AcceptUnusualHeader();
+        standard_->AcceptUnusualHeader(true);
         unit_.pop_back();
         return HeaderEnd::Here;
     }
@@ -152,7 +150,7 @@ EdiParser::HeaderEnd EdiParser::DetectX12Header(char byte) {
     if (length < headerLength_) {
         return HeaderEnd::No;
     }
-    x12.AcceptUnusualHeader();
+    standard_->AcceptUnusualHeader(true);
     if (length == headerLength_) {
         // The line end behind the terminator still belongs to a short header.
         return headerLength_ > kIsaLength || IsLineEnd(byte) ? HeaderEnd::Here : HeaderEnd::No;
@@ -163,7 +161,7 @@ EdiParser::HeaderEnd EdiParser::DetectX12Header(char byte) {
 
 // Whether a header is whole that the end of the input leaves unfinished.
 bool EdiParser::EndOfInputEndsHeader() const {
-    return !unit_.empty() && (standard_->Id() == StandardId::Hl7 ||
+    return !unit_.empty() && (standard_->Table().segmentsAreLines ||
                               (standard_->Id() == StandardId::X12 &&
                                (unit_.size() == headerLength_ || unit_.size() >= kIsaLength)));
 }
@@ -202,12 +200,12 @@ EdiParser::HeaderEnd EdiParser::DetectTerminator(char byte) {
 }
 
 int EdiParser::ProcessHeaderSegment() {
-    const bool isHl7 = standard_->Id() == StandardId::Hl7;
-    const bool anyLineEnd = isHl7 && unit_.back() == '\n';
+    const bool isLine = standard_->Table().segmentsAreLines;
+    const bool anyLineEnd = isLine && unit_.back() == '\n';
     bool found = false;
-    int code = isHl7 ? ReadHl7Header(found) : ReadHeaderSegment(found);
+    int code = isLine ? ReadHl7Header(found) : ReadHeaderSegment(found);
     ForgetHeader();
-    if (!found && !isHl7) {
+    if (!found && !isLine) {
         return ReportMissingHeader();
     }
     if (found && code == 0) {

@@ -29,7 +29,7 @@ std::string_view SkipFiller(std::string_view text) {
 }
 
 void HeaderLookahead::SetStandard(const EdiStandard& standard) {
-    isHl7_ = standard.Id() == StandardId::Hl7;
+    isHl7_ = standard.Table().everyHeaderNamesDelimiters;
     tags_ = {standard.Tag(Envelope::InterchangeHeader)};
     if (isHl7_) {
         tags_[1] = standard.Tag(Envelope::GroupHeader);

@@ -148,11 +148,7 @@ int EdiParser::ProcessTransactionHeader(EdiSegment& segment) {
     envelope_.transactionControlNumber.Clear();
     RETURN_IF_ERROR(
         standard_->GetTransactionControlNumber(segment, envelope_.transactionControlNumber));
-    // Trailers of these two count the messages when there are no groups. For the others the
-    // messages outside groups are one group.
-    const bool countsMessages =
-        standard.Id() == StandardId::Edifact || standard.Id() == StandardId::Tradacoms;
-    if (envelope_.groups == 0 && !countsMessages) {
+    if (envelope_.groups == 0 && !standard.Table().countsMessages) {
         envelope_.groups = 1;
     }
     return 0;
@@ -248,7 +244,7 @@ int EdiParser::ProcessDataSegment(EdiSegment& segment) {
     }
     ++envelope_.segments;
     RETURN_IF_ERROR(listener_.Segment(segment));
-    if (package_.Concerns(segment.Tag()) && EnvelopeStandard().Id() == StandardId::Edifact) {
+    if (package_.Concerns(segment.Tag()) && EnvelopeStandard().HasPackages()) {
         RETURN_IF_ERROR(PassPackage(segment));
     }
     RETURN_IF_ERROR(envelope_.transactionOpen ? 0 : ReportOutsideTransaction(segment));

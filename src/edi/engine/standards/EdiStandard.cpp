@@ -72,7 +72,7 @@ int EdiStandard::ClassifyEnvelopeTag(const EdiSegment& segment) const {
 bool EdiStandard::BelongsToNoTransaction(std::string_view tag) const {
     static constexpr std::string_view kX12[] = {"TA1", "TA3", "ISB", "ISE", "ISX",
                                                 "S1S", "S1E", "S3S", "S3E", "SVA"};
-    if (Id() == StandardId::Edifact) {
+    if (HasPackages()) {
         return tag == EdifactPackage::kHeader || tag == EdifactPackage::kObject ||
                tag == EdifactPackage::kTrailer || EdifactPackage::ProtectsObject(tag);
     }
@@ -86,6 +86,22 @@ int EdiStandard::BinaryElementOf(std::string_view tag) const {
         }
     }
     return 0;
+}
+
+bool EdiStandard::HasPackages() const {
+    return BinaryElementOf(EdifactPackage::kObject) != 0;
+}
+
+EdiDelimiters EdiStandard::NamedBy(const EdiSegment&, EdiDelimiters delimiters) const {
+    const EdiDelimiters& usual = table_.delimiters;
+    for (const auto delimiter :
+         {&EdiDelimiters::componentSeparator, &EdiDelimiters::repetitionSeparator,
+          &EdiDelimiters::releaseCharacter}) {
+        if (delimiters.*delimiter == '\0' && !delimiters.IsAnyDelimiter(usual.*delimiter)) {
+            delimiters.*delimiter = usual.*delimiter;
+        }
+    }
+    return delimiters;
 }
 
 int EdiStandard::GetTransactionType(const EdiSegment& header, ByteString& out) const {

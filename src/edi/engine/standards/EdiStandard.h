@@ -11,6 +11,7 @@
 
 #include "edi/engine/segments/EdiDelimiters.h"
 #include "edi/engine/segments/EdiSegment.h"
+#include "edi/engine/segments/SegmentRendering.h"
 #include "runtime/ObjectBase.h"
 
 class SchemaTransactionSet;
@@ -18,6 +19,11 @@ class SchemaTransactionSet;
 // The numbers that hosts use.
 enum class StandardId : int { X12, Edifact, XmlInput, Tradacoms, Vda, Hl7, JsonInput };
 inline constexpr int kStandardCount = 7;
+
+// Whether it is the XML or JSON form of an EDI standard.
+constexpr bool IsForm(StandardId id) {
+    return id == StandardId::XmlInput || id == StandardId::JsonInput;
+}
 
 // What an input in UTF-8 may begin with. It is no part of the document.
 inline constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
@@ -57,6 +63,11 @@ struct StandardTable {
     bool trailerControlNumber;  // trailers repeat the control number of their header
     bool repetition;
     int fixedTagLength;  // of records without delimiters; -1 where delimiters end the tag
+    SegmentLayout headerLayout = SegmentLayout::Delimited;  // of headers that name delimiters
+    bool everyHeaderNamesDelimiters = false;                // not only that of the interchange
+    bool segmentsAreLines = false;                          // and any other line is text
+    // Whether messages outside groups are counted one by one, and not as one group.
+    bool countsMessages = false;
     std::array<BinarySegment, 2> binarySegments = {};
 };
 
@@ -93,6 +104,13 @@ public:
     virtual void SetCheckQualifiers(bool check) { checkQualifiers_ = check; }
     // X12: whether ISA11 of newer versions names the repetition separator. Restart clears it.
     virtual void SetRepetitionFlag(bool /*isa11IsSeparator*/) {}
+    // X12: whether elements of the interchange header may have other lengths than defined.
+    virtual void AcceptUnusualHeader(bool /*accept*/) {}
+    // EDIFACT: the version chooses the definitions of envelope segments. 0 for the others.
+    virtual int SyntaxVersion() const { return 0; }
+    virtual void SetSyntaxVersion(int /*version*/) {}
+    // EDIFACT: written into message headers.
+    virtual void SetControllingAgency(std::string_view /*agency*/) {}
     const ByteString& NamespaceUri() const { return namespaceUri_; }
     void SetNamespaceUri(std::string_view uri) { (void)namespaceUri_.Assign(uri); }
 
@@ -141,6 +159,15 @@ public:
     bool BelongsToNoTransaction(std::string_view tag) const;
     // The position, from 1, of the binary element in segments with this tag; 0 for none.
     int BinaryElementOf(std::string_view tag) const;
+    // Whether its data may hold packages: see EdifactPackage.
+    bool HasPackages() const;
+    bool NamesDelimiters(std::string_view tag) const {
+        return table_.everyHeaderNamesDelimiters ? Classify(tag) <= Envelope::TransactionHeader
+                                                 : IsTag(Envelope::InterchangeHeader, tag);
+    }
+    // The set with the separators that readers take from such a header, when no service string
+    // comes before it. Where it cannot name one, they take the usual one for what it is.
+    virtual EdiDelimiters NamedBy(const EdiSegment& header, EdiDelimiters delimiters) const;
 
     // --- Building envelope segments, for the writer and for what the data leaves out ---
     // Empties the text, or gives the UNA of EDIFACT.

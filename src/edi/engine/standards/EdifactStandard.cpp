@@ -42,6 +42,18 @@ void EdifactStandard::SetDelimiters(const EdiDelimiters& delimiters) {
     delimitersBefore_.reset();  // what a host chooses stays
 }
 
+EdiDelimiters EdifactStandard::NamedBy(const EdiSegment& header, EdiDelimiters delimiters) const {
+    const EdiElement syntax = header.GetElement(0);
+    const EdiComponentValue version = syntax ? syntax.GetComponent(1) : EdiComponentValue();
+    const bool mayRepeat = version && StrToInt(version.Value().data()) >= 4;
+    delimiters = EdiStandard::NamedBy(header, delimiters);
+    // Before syntax version 4 an asterisk was plain text.
+    if (!mayRepeat && delimiters.repetitionSeparator == Table().delimiters.repetitionSeparator) {
+        delimiters.repetitionSeparator = '\0';
+    }
+    return delimiters;
+}
+
 int EdifactStandard::ParseHeader(std::string_view text, EdiSegment& segment, bool& found) {
     found = false;
     if (text.starts_with("UNA")) {

@@ -18,11 +18,11 @@ public:
     // that were in force before.
     void ForgetServiceString();
     void SetDelimiters(const EdiDelimiters& delimiters) override;
-    int SyntaxVersion() const { return syntaxVersion_; }
-    void SetSyntaxVersion(int version) { syntaxVersion_ = version; }
-    // Written into message headers.
-    void SetControllingAgency(std::string_view agency) { (void)agency_.Assign(agency); }
+    int SyntaxVersion() const override { return syntaxVersion_; }
+    void SetSyntaxVersion(int version) override { syntaxVersion_ = version; }
+    void SetControllingAgency(std::string_view agency) override { (void)agency_.Assign(agency); }
 
+    EdiDelimiters NamedBy(const EdiSegment& header, EdiDelimiters delimiters) const override;
     int ParseHeader(std::string_view text, EdiSegment& segment, bool& found) override;
     int CheckHeader(EdiSegment& segment) override;
     const SchemaSegment* GetEnvelopeDefinition(std::string_view tag) const override;

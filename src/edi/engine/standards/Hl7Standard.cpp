@@ -22,7 +22,7 @@ bool Hl7Standard::SegmentHasElements(const EdiSegment& segment) const {
     return segment.ElementCount() > 0;
 }
 
-EdiDelimiters Hl7Standard::NamedBy(const EdiSegment& header, EdiDelimiters delimiters) {
+EdiDelimiters Hl7Standard::NamedBy(const EdiSegment& header, EdiDelimiters delimiters) const {
     const auto valueAt = [&header](int index) {
         return index < header.ElementCount() ? header.ValueAt(index) : std::string_view();
     };

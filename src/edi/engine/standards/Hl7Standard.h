@@ -23,8 +23,7 @@ public:
     bool HasInterchangeTrailer() const override;
     bool SegmentHasElements(const EdiSegment& segment) const override;
 
-    // The set with the separators that a header names.
-    static EdiDelimiters NamedBy(const EdiSegment& header, EdiDelimiters delimiters);
+    EdiDelimiters NamedBy(const EdiSegment& header, EdiDelimiters delimiters) const override;
     int ParseHeader(std::string_view text, EdiSegment& segment, bool& found) override;
     int CheckHeader(EdiSegment& segment) override;
     const SchemaSegment* GetEnvelopeDefinition(std::string_view tag) const override;

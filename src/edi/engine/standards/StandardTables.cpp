@@ -21,6 +21,7 @@ constexpr StandardTable kX12{
     .trailerControlNumber = true,
     .repetition = true,
     .fixedTagLength = -1,
+    .headerLayout = SegmentLayout::X12Header,
     .binarySegments = {{{"BIN", 2}, {"BDS", 3}}},
 };
 
@@ -43,6 +44,7 @@ constexpr StandardTable kEdifact{
     .trailerControlNumber = true,
     .repetition = true,
     .fixedTagLength = -1,
+    .countsMessages = true,
     .binarySegments = {{{EdifactPackage::kObject, 1}}},
 };
 
@@ -65,6 +67,7 @@ constexpr StandardTable kTradacoms{
     .trailerControlNumber = false,
     .repetition = true,
     .fixedTagLength = -1,
+    .countsMessages = true,
 };
 
 constexpr StandardTable kVda{
@@ -105,6 +108,9 @@ constexpr StandardTable kHl7{
     .trailerControlNumber = false,
     .repetition = false,
     .fixedTagLength = -1,
+    .headerLayout = SegmentLayout::Hl7Header,
+    .everyHeaderNamesDelimiters = true,
+    .segmentsAreLines = true,
 };
 
 }  // namespace

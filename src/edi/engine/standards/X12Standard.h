@@ -12,12 +12,10 @@ public:
 
     void Restart() override;
     void SetRepetitionFlag(bool isa11IsSeparator) override { isa11IsSeparator_ = isa11IsSeparator; }
-    // Elements of the interchange header need no longer have their defined lengths.
-    void AcceptUnusualHeader(bool accept = true) { unusualHeader_ = accept; }
+    void AcceptUnusualHeader(bool accept) override { unusualHeader_ = accept; }
 
     bool AllowsRepetition() const override;
-    // The set with the separators that readers take from this ISA in place of its own.
-    EdiDelimiters NamedBy(const EdiSegment& header, EdiDelimiters delimiters) const;
+    EdiDelimiters NamedBy(const EdiSegment& header, EdiDelimiters delimiters) const override;
     int ParseHeader(std::string_view text, EdiSegment& segment, bool& found) override;
     int CheckHeader(EdiSegment& segment) override;
     const SchemaSegment* GetEnvelopeDefinition(std::string_view tag) const override;

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "edi/engine/EdiEvents.h"
-#include "edi/engine/standards/EdifactStandard.h"
 #include "runtime/encoder/CodecStream.h"
 
 namespace {
@@ -99,8 +98,7 @@ int EdiWriter::OpenOutput() {
     }
     // Before the output is opened, for that may empty a file.
     const EdiStandard& standard = Standard();
-    const bool isForm =
-        standard.Id() == StandardId::XmlInput || standard.Id() == StandardId::JsonInput;
+    const bool isForm = IsForm(standard.Id());
     if (!isForm && standard.Delimiters().segmentTerminator == 0 && suffix_ == 0 &&
         standard.GetFixedTagLength() < 1) {
         return ReportFailure(kSuffixRequired);
@@ -246,10 +244,7 @@ int EdiWriter::OpenTransaction(std::string_view type) {
     CountTransaction();
     if (standard.HasTransactionHeader()) {
         EdiStandard* inner = standard.GetInnerStandard();
-        EdiStandard& written = inner == nullptr ? standard : *inner;
-        if (written.Id() == StandardId::Edifact) {
-            static_cast<EdifactStandard&>(written).SetControllingAgency(controllingAgency_.View());
-        }
+        (inner == nullptr ? standard : *inner).SetControllingAgency(controllingAgency_.View());
         RETURN_IF_ERROR(BeginHeader(
             standard.BuildTransactionHeader(schema_.get(), type, HeaderOf(Level::Transaction))));
     }

@@ -2,8 +2,6 @@
 #include <algorithm>
 #include <string>
 
-#include "edi/engine/standards/Hl7Standard.h"
-#include "edi/engine/standards/X12Standard.h"
 #include "edi/engine/writer/EdiWriter.h"
 #include "edi/schema/SchemaModel.h"
 #include "runtime/text/TextHelpers.h"
@@ -56,33 +54,6 @@ std::string TagAsRead(std::string_view tag) {
     return read;
 }
 
-// For an interchange that cannot name its separators. Where the host wants none, readers still take
-// the usual one for what it is.
-EdiDelimiters NamedByStandard(const EdiDelimiters& usual, EdiDelimiters delimiters) {
-    for (const auto delimiter :
-         {&EdiDelimiters::componentSeparator, &EdiDelimiters::repetitionSeparator,
-          &EdiDelimiters::releaseCharacter}) {
-        if (delimiters.*delimiter == '\0' && !delimiters.IsAnyDelimiter(usual.*delimiter)) {
-            delimiters.*delimiter = usual.*delimiter;
-        }
-    }
-    return delimiters;
-}
-
-// For one without service string.
-EdiDelimiters NamedByUnb(const EdiSegment& header, const EdiDelimiters& usual,
-                         EdiDelimiters delimiters) {
-    const EdiElement syntax = header.GetElement(0);
-    const EdiComponentValue version = syntax ? syntax.GetComponent(1) : EdiComponentValue();
-    const bool mayRepeat = version && StrToInt(version.Value().data()) >= 4;
-    delimiters = NamedByStandard(usual, delimiters);
-    // Before syntax version 4 an asterisk was plain text.
-    if (!mayRepeat && delimiters.repetitionSeparator == usual.repetitionSeparator) {
-        delimiters.repetitionSeparator = '\0';
-    }
-    return delimiters;
-}
-
 }  // namespace
 
 // --- Segments ---
@@ -100,10 +71,10 @@ int EdiWriter::CheckLevel(const SegmentStart& start) {
 int EdiWriter::CheckTag(std::string_view tag) {
     const EdiStandard& standard = Standard();
     const EdiDelimiters& delimiters = standard.Delimiters();
+    const bool hasLines = standard.Table().segmentsAreLines;
     bool isUsual = tag.size() <= 3;
     for (const char byte : tag) {
-        const bool isReleased =
-            byte == delimiters.releaseCharacter && standard.Id() != StandardId::Hl7;
+        const bool isReleased = byte == delimiters.releaseCharacter && !hasLines;
         if (delimiters.EndsTag(byte) || isReleased || byte == '\0' || byte == '\r' ||
             byte == '\n') {
             return ReportFailure(1099, {"Segment tag ", tag, " contains a delimiter."});
@@ -117,16 +88,14 @@ int EdiWriter::CheckTag(std::string_view tag) {
     if (isUsual) {
         return 0;
     }
-    // The first three bytes make a line of HL7 a header.
+    // The first three bytes make a line a header.
     const std::string read = TagAsRead(tag);
-    const bool beginsHeader = standard.Id() == StandardId::Hl7 &&
-                              standard.Classify(read.substr(0, 3)) <= Envelope::TransactionHeader;
+    const bool beginsHeader = hasLines && standard.NamesDelimiters(read.substr(0, 3));
     if (beginsHeader || standard.Classify(read) != Envelope::None) {
         return ReportFailure(1099, {"Segment tag ", tag, " names a level of the output."});
     }
     // Other readers than those of HL7 pass over blanks in a tag. One alone stands for no tag.
-    const bool losesBlanks =
-        standard.Id() != StandardId::Hl7 && tag != " " && std::ranges::any_of(tag, IsBlankChar);
+    const bool losesBlanks = !hasLines && tag != " " && std::ranges::any_of(tag, IsBlankChar);
     return losesBlanks ? ReportFailure(1099, {"Segment tag ", tag, " contains a blank."}) : 0;
 }
 
@@ -191,7 +160,7 @@ int EdiWriter::Flush() {
     }
     // A tag alone would be text to readers of HL7.
     if (pending_.ElementCount() == 0 && pending_.Definition() == nullptr &&
-        Standard().Id() == StandardId::Hl7 && IsHl7Tag(pending_.Tag())) {
+        Standard().Table().segmentsAreLines && IsHl7Tag(pending_.Tag())) {
         RETURN_IF_ERROR(pending_.AddElement());
     }
     // Handlers may start the next segment while this one goes out.
@@ -233,13 +202,12 @@ int EdiWriter::WriteSegment(const EdiSegment& segment, bool isData) {
 }
 
 bool EdiWriter::IsObject(const EdiSegment& segment) const {
-    return segment.Tag() == EdifactPackage::kObject &&
-           EnvelopeStandard().Id() == StandardId::Edifact;
+    return segment.Tag() == EdifactPackage::kObject && EnvelopeStandard().HasPackages();
 }
 
 // Readers count the bytes that an UNO tells, whatever they are.
 int EdiWriter::CheckPackage(const EdiSegment& segment) {
-    if (!package_.Concerns(segment.Tag()) || EnvelopeStandard().Id() != StandardId::Edifact) {
+    if (!package_.Concerns(segment.Tag()) || !EnvelopeStandard().HasPackages()) {
         return 0;
     }
     const bool isObject = IsObject(segment);
@@ -268,13 +236,9 @@ int EdiWriter::ValidateSegment(const EdiSegment& segment) {
 
 SegmentLayout EdiWriter::LayoutOf(const EdiSegment& segment) const {
     const EdiStandard& standard = Standard();
-    if (standard.Id() == StandardId::X12 &&
-        standard.IsTag(Envelope::InterchangeHeader, segment.Tag())) {
-        return SegmentLayout::X12Header;
-    }
-    if (standard.Id() == StandardId::Hl7 &&
-        standard.Classify(segment.Tag()) <= Envelope::TransactionHeader) {
-        return SegmentLayout::Hl7Header;
+    const SegmentLayout headerLayout = standard.Table().headerLayout;
+    if (headerLayout != SegmentLayout::Delimited && standard.NamesDelimiters(segment.Tag())) {
+        return headerLayout;
     }
     return standard.GetFixedTagLength() > 0 && standard.Delimiters().elementSeparator == 0
                ? SegmentLayout::Record
@@ -286,18 +250,11 @@ int EdiWriter::RenderSegment(const EdiSegment& segment, ByteString& out) {
         return out.Append(segment.ValueAt(0));
     }
     const SegmentLayout layout = LayoutOf(segment);
-    const EdiDelimiters& set = Standard().Delimiters();
-    if (layout == SegmentLayout::X12Header) {
-        if (segment.ElementCount() > kIsaElements) {
-            return ReportFailure(kIsaTooLong);  // its terminator is known by its place
-        }
-        namedDelimiters_ = static_cast<X12Standard&>(Standard()).NamedBy(segment, set);
-    } else if (layout == SegmentLayout::Hl7Header) {
-        namedDelimiters_ = Hl7Standard::NamedBy(segment, set);
-    } else if (!hasServiceString_ && Standard().IsTag(Envelope::InterchangeHeader, segment.Tag())) {
-        const EdiDelimiters& usual = Standard().Table().delimiters;
-        namedDelimiters_ = Standard().Id() == StandardId::Edifact ? NamedByUnb(segment, usual, set)
-                                                                  : NamedByStandard(usual, set);
+    if (layout == SegmentLayout::X12Header && segment.ElementCount() > kIsaElements) {
+        return ReportFailure(kIsaTooLong);  // its terminator is known by its place
+    }
+    if (!hasServiceString_ && Standard().NamesDelimiters(segment.Tag())) {
+        namedDelimiters_ = Standard().NamedBy(segment, Standard().Delimiters());
     }
     const int code = ::RenderSegment(segment, DelimitersInForce(), layout, includeEmptyElements_,
                                      out, Standard().BinaryElementOf(segment.Tag()));
