@@ -196,9 +196,11 @@ private:
     struct Action {
         HttpAction kind;
         Pending pending = Pending::Nothing;
-        bool mustSendBody = false;  // the empty request was answered with success
-        bool holdsBodyBack = false;
-        bool hasSentBody = false;  // with the last request
+        // By the present request. It is a HEAD without the message's headers, since a receiver
+        // could take an empty message for the real one, and that for its repetition.
+        bool asksForChallenge = false;
+        bool hasNoChallenge = false;  // the server has answered that with something else
+        bool hasSentBody = false;     // with the last request
         HostStream* stream = nullptr;
         Then then{};
     };
@@ -225,6 +227,7 @@ private:
     void InterruptAction();
     int FailWithLastError(int code) { return code == 0 ? 0 : Fail(code, LastErrorText()); }
     const char* Method() const;
+    // Of the whole action; a request that asks for a challenge has none.
     bool HasBody() const;
     int BeginAction();
     bool UsesWorker() const {

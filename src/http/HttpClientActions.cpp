@@ -75,6 +75,7 @@ int HttpClient::DoAction(HttpAction action) {
 void HttpClient::TakeOrder() {
     const HttpUrl before = std::move(order_.url);
     order_ = choices_;
+    choices_.request.cookiesOnce.clear();
     leavesOrigin_ = !order_.url.HasOriginOf(before);
     if (std::exchange(isUrlNew_, false)) {
         if (leavesOrigin_ || !order_.options.reuseDigest) {
@@ -128,7 +129,7 @@ void HttpClient::InterruptAction() {
 
 const char* HttpClient::Method() const {
     static constexpr const char* kMethods[] = {"", "GET", "POST", "HEAD", "", "PUT", "DELETE"};
-    return kMethods[static_cast<std::size_t>(action_->kind)];
+    return action_->asksForChallenge ? "HEAD" : kMethods[static_cast<std::size_t>(action_->kind)];
 }
 
 bool HttpClient::HasBody() const {
@@ -300,7 +301,7 @@ int HttpClient::SendRequest() {
     if (const int code = body_.Rewind(); code != 0) {
         return Fail(code, RequestBody::Describe(code));
     }
-    action_->holdsBodyBack = HasBody() && !action_->mustSendBody && IsHandshakeUnfinished();
+    action_->asksForChallenge = HasBody() && !action_->hasNoChallenge && IsHandshakeUnfinished();
     const bool answersProxy = proxy_.UsesTokens() && !proxy_.challenge.empty();
     for (HttpLogin* login : {&server_, &proxy_}) {
         connectionHasLogin_ |= login->UsesTokens() && !login->challenge.empty();
@@ -344,7 +345,7 @@ int HttpClient::FinishRequest(bool& repeats) {
     repeats = sequel != Sequel::None;
     switch (sequel) {
         case Sequel::Body:
-            action_->mustSendBody = true;
+            action_->hasNoChallenge = true;
             return 0;
         case Sequel::ServerLogin:
             server_.hasRetried = true;
@@ -369,15 +370,14 @@ bool HttpClient::BecomesGet() const {
 
 HttpClient::Sequel HttpClient::ChooseSequel() const {
     const int status = response_.statusCode;
-    const bool owesBody = action_->holdsBodyBack && body_.Length() > 0;
-    if (response_.IsSuccess() || status == 101) {
-        return owesBody ? Sequel::Body : Sequel::None;
-    }
     if (status == 401 && server_.CanRetry()) {
         return Sequel::ServerLogin;
     }
     if (status == 407 && proxy_.CanRetry()) {
         return Sequel::ProxyLogin;
+    }
+    if (action_->asksForChallenge) {
+        return status == 407 ? Sequel::None : Sequel::Body;
     }
     const RedirectMode mode = order_.options.followRedirects;
     const bool isPlainAction =
@@ -385,10 +385,7 @@ HttpClient::Sequel HttpClient::ChooseSequel() const {
     const bool follows =
         mode == RedirectMode::Always || (mode != RedirectMode::Never && isPlainAction);
     const bool moves = status >= 300 && status <= 399 && status != 304 && status != 305;
-    if (!follows || !moves) {
-        return Sequel::None;
-    }
-    return owesBody && BecomesGet() ? Sequel::Body : Sequel::Redirect;
+    return follows && moves ? Sequel::Redirect : Sequel::None;
 }
 
 int HttpClient::ReportStatus() {

@@ -62,6 +62,9 @@ int HttpClient::BuildRequestHeaders(bool withBody, ByteString& out) {
     RETURN_IF_ERROR(SignWithDigest(proxy_));
     RETURN_IF_ERROR(CheckRequest());  // handlers have run since the check before the connect
     RETURN_IF_ERROR(AppendStandardHeaders(out));
+    if (action_ && action_->asksForChallenge) {
+        return 0;
+    }
     RETURN_IF_ERROR(AddCustomHeaders(out));
     RETURN_IF_ERROR(out.Append(order_.request.otherHeaders));
     return withBody ? AppendBodyHeaders(out) : 0;
@@ -78,10 +81,7 @@ int HttpClient::AppendStandardHeaders(ByteString& out) {
     for (const HeaderLine& header : ListStandardHeaders()) {
         RETURN_IF_ERROR(append(header.name, header.value));
     }
-    const std::string once = std::exchange(order_.request.cookiesOnce, {});
-    if (choices_.request.cookiesOnce == once) {
-        choices_.request.cookiesOnce.clear();
-    }
+    const std::string& once = order_.request.cookiesOnce;
     RETURN_IF_ERROR(append("Cookie", once.empty() ? order_.cookies.HeaderValue() : once));
     const char* keeps = order_.version == "1.0" ? "Keep-Alive" : "";
     RETURN_IF_ERROR(append("Connection", order_.options.keepAlive ? keeps : "close"));
@@ -92,12 +92,11 @@ int HttpClient::AppendBodyHeaders(ByteString& out) {
     if (!order_.request.contentType.empty()) {
         RETURN_IF_ERROR(out.AppendAll({"Content-Type: ", order_.request.contentType, "\r\n"}));
     }
-    const bool heldBack = action_ && action_->holdsBodyBack;
-    if (order_.options.useChunkedEncoding && !heldBack) {
+    if (order_.options.useChunkedEncoding) {
         return out.Append("Transfer-Encoding: chunked\r\n\r\n");
     }
     RequestBody unsent;
     RETURN_IF_ERROR(action_ ? 0 : OpenBody(unsent));
-    const std::int64_t length = heldBack ? 0 : (action_ ? body_ : unsent).Length();
+    const std::int64_t length = (action_ ? body_ : unsent).Length();
     return out.AppendAll({"Content-Length: ", std::to_string(length), "\r\n\r\n"});
 }

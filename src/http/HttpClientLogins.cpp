@@ -196,7 +196,7 @@ int HttpClient::SignWithDigest(HttpLogin& login) {
 }
 
 int HttpClient::HashBody(Md5Context& hash) {
-    while (!action_->holdsBodyBack && !body_.IsAtEnd()) {
+    while (!action_->asksForChallenge && !body_.IsAtEnd()) {
         std::string_view block;
         RETURN_IF_ERROR(body_.Next(block));
         hash.Update(block.data(), block.size());

@@ -84,7 +84,9 @@ const SettingTable& HttpClient::GetSettingTable() const {
             "HTTP2LocalWindowSize", "65535", "Bytes that an HTTP/2 server may send ahead"),
         FieldSetting<kRequest, &HttpRequest::cookiesOnce>(
             "HttpCookies", "",
-            "The Cookie header of the next request alone, in place of the stored cookies"),
+            "The Cookie header of the next request alone, with its login and redirects, in place "
+            "of "
+            "the stored cookies"),
         FunctionSetting<&Self::ConfigAccessors<&Self::GetHttpVersion, &Self::SetHttpVersion>>(
             "HTTPVersion", "1.1", "1.0, 1.1 or 2.0"),
         FieldSetting<kRequest, &HttpRequest::ifModifiedSince>("IfModifiedSince", "",
@@ -115,7 +117,9 @@ const SettingTable& HttpClient::GetSettingTable() const {
                                                            "Further header lines"),
         FieldSetting<kHttp, &Http::postDataAfterNegotiate>(
             "PostDataAfterNegotiate", "True",
-            "Holds the body back until a login has had its challenge"),
+            "Asks a server for the challenge of Digest, NTLM or Negotiate (with HEAD) before it "
+            "gets "
+            "the body; off, the body goes at once, and again if it is refused"),
         FunctionSetting<
             &Self::ConfigAccessors<&Self::GetProxyAuthorization, &Self::SetProxyAuthorization>>(
             "ProxyAuthorization", "", "The Proxy-Authorization header"),

@@ -21,9 +21,8 @@ bool HttpExchange::HasFailed() const {
 
 int HttpExchange::Send() {
     const RequestBody& body = client_.body_;
-    const bool withBody = client_.HasBody();
-    sendsBody_ = withBody && !client_.action_->holdsBodyBack &&
-                 (body.Length() > 0 || body.HasSource() || FramesEmptyBody());
+    const bool withBody = client_.HasBody() && !client_.action_->asksForChallenge;
+    sendsBody_ = withBody && (body.Length() > 0 || body.HasSource() || FramesEmptyBody());
     client_.Observe(HttpStep::Sending);
     int code = Begin(client_.Method(), withBody);
     client_.SetAcceptData(true);

@@ -131,18 +131,24 @@ TEST(HttpRequestTest, EarlyReplyIsEvaluatedOnceAfterTheUpload) {
     }
 }
 
-TEST(HttpRequestTest, HeldBackBodyFollowsAnUnexpectedSuccess) {
-    for (const char* status : {"200 OK", "303 See Other"}) {
-        ReplyServer server({Reply(status, "Location: /done\r\n", "for nothing"), kOk});
+// A receiver could take an empty message for the real one.
+TEST(HttpRequestTest, HeldBackBodyFollowsWhateverAnswersTheQuestion) {
+    for (const char* status : {"200 OK", "303 See Other", "405 No HEAD here"}) {
+        ReplyServer server({Reply(status, "Location: /done\r\n"), kOk});
         TestClient client;
         client.Set("FollowRedirects=1");
+        client.Set("OtherHeaders=Message-Id: 1");
+        client.Set("HttpCookies=a=b");
         client.SetAuthScheme(1);
         MemoryStream output;
         client.Request().outputStream = &output;
         ASSERT_EQ(client.SetPostData("payload"), 0);
         EXPECT_EQ(client.Run(HttpAction::Post, server.Url()), "0");
-        EXPECT_TRUE(server.Request(0).ends_with("Content-Length: 0\r\n\r\n"));
-        EXPECT_EQ(BodyOf(server.Request(1)), "payload");
+        const std::string question = server.Request(0), message = server.Request(1);
+        EXPECT_TRUE(question.starts_with("HEAD / "));
+        EXPECT_FALSE(Contains(question, "Message-Id"));
+        EXPECT_TRUE(Contains(message, "Message-Id: 1\r\n") && Contains(message, "Cookie: a=b\r\n"));
+        EXPECT_EQ(BodyOf(message), "payload");
         EXPECT_EQ(output.bytes, "fine");
     }
 }

@@ -16,7 +16,7 @@ int HttpClient::CreateExchange() {
         RETURN_IF_ERROR(NegotiateHttp2());
     }
     if (negotiatedVersion_ != "2.0") {
-        exchange_ = std::make_unique<Http1Exchange>(*this, action_->kind == HttpAction::Head);
+        exchange_ = std::make_unique<Http1Exchange>(*this, Method() == std::string_view("HEAD"));
         return 0;
     }
     if (http2_ == nullptr) {

@@ -19,6 +19,9 @@ protected:
     void Serve(peers::ScriptedPeer::Connection& connection) {
         const std::lock_guard lock(turn_);
         const std::string head = connection.ReadThrough("\r\n\r\n");
+        if (head.starts_with("HEAD") && asksForLogin_) {
+            return connection.Send(kChallenge);
+        }
         if (head.starts_with("HEAD")) {
             const Files held = FilesIn(receiver_.folder.At("restart"));
             const std::size_t size = held.empty() ? 0 : held.begin()->second.size();
@@ -26,8 +29,12 @@ protected:
                                    "\r\n\r\n");
         }
         const std::size_t length = std::stoul(head.substr(head.find("Content-Length:") + 15));
+        const std::string body = connection.Read(length);
+        if (asksForLogin_ && !Has(head, "Authorization: Digest")) {
+            return connection.Send(kChallenge);
+        }
         received_ = std::min(length, most_);
-        receiver_.Process(head + connection.Read(length).substr(0, received_));
+        receiver_.Process(head + body.substr(0, received_));
         const partner::Message receipt = receiver_.Receipt();
         connection.Send("HTTP/1.1 200 OK\r\nContent-Length: " +
                         std::to_string(receipt.body.size()) + "\r\n" + receipt.Whole());
@@ -40,7 +47,12 @@ protected:
         return result;
     }
 
+    static constexpr char kChallenge[] =
+        "HTTP/1.1 401 No\r\nWWW-Authenticate: Digest realm=\"r\", nonce=\"n\"\r\n"
+        "Content-Length: 0\r\n\r\n";
+
     std::mutex turn_;
+    bool asksForLogin_ = false;
     ReceiverHost receiver_;
     std::size_t most_ = SIZE_MAX, received_ = 0;
     const peers::ScriptedPeer server_{{.onConnection = [this](auto& c) { Serve(c); }}};
@@ -59,6 +71,33 @@ TEST_F(RoundTripTest, BothSidesAgreeOnTheMicOfEveryMix) {
                 EXPECT_EQ(Do(SENDER(DO_POST)), "0") << layers << attachments << base64;
                 EXPECT_EQ(receiver_.Bytes(RECEIVER(EDI_DATA)), "ISA*00~");
                 EXPECT_EQ(receiver_.Number(RECEIVER(ATTACHMENT_COUNT)), attachments);
+            }
+        }
+    }
+}
+
+// An empty request under the id of the message made it a duplicate of itself, which was confirmed.
+TEST_F(RoundTripTest, ALoginLeavesOneWholeMessage) {
+    receiver_.Config("DetectDuplicates=True");
+    receiver_.Set(RECEIVER(LOG_DIRECTORY), receiver_.folder.At("log"));
+    for (const char* layers : {"", "sign"}) {
+        sender_.Protect(layers);
+        for (const int scheme : {1, 4}) {
+            for (const bool asks : {false, scheme == 1}) {
+                for (const char* holds :
+                     {"PostDataAfterNegotiate=True", "PostDataAfterNegotiate=False"}) {
+                    SCOPED_TRACE(testing::Message() << layers << scheme << asks << holds);
+                    asksForLogin_ = asks;
+                    sender_.Configure({"UseSystemSSPI=False",
+                                       "AuthScheme=" + std::to_string(scheme), "User=me",
+                                       "Password=pw", holds});
+                    std::filesystem::remove_all(receiver_.folder.At("in"));
+                    EXPECT_EQ(Do(SENDER(DO_POST)), "0");
+                    EXPECT_TRUE(receiver_.Stored() == (Files{{"rfc1767.edi", "ISA*00~"}}));
+                    EXPECT_EQ(receiver_.ReceiptField("Original-Message-ID"),
+                              "<" + sender_.Text(SENDER(MESSAGE_ID)) + ">");
+                    EXPECT_EQ(receiver_.Disposition(), "processed");
+                }
             }
         }
     }

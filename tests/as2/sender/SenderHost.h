@@ -2,6 +2,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include "as2/TestTexts.h"
 #include "as2/partner/Partner.h"
@@ -59,6 +60,11 @@ public:
         const std::string result = Do(SENDER(DO_CONFIG), request);
         return result == "0" ? std::string(second == nullptr ? "" : static_cast<char*>(second))
                              : result;
+    }
+    void Configure(const std::vector<std::string>& requests) {
+        for (const std::string& request : requests) {
+            EXPECT_EQ(Config(request), "");
+        }
     }
     int SetHeader(const char* name, const char* value) {
         return CallWith(SENDER(DO_SET_REQUEST_HEADER), name, value);
