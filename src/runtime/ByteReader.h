@@ -1,4 +1,4 @@
-// The checked cursor through which the messages of TLS and SSH are read.
+// The checked cursor through which the messages of TLS and SSH, and the key files of SSH, are read.
 //
 // A read that finds too few bytes gives 0 or the empty text, and so do all that follow; so a
 // message is read to its end and checked once. A field that was opened also reports its failures to

@@ -28,15 +28,16 @@ struct Envelope {
     std::string_view cipherName, kdfName, kdfOptions, publicKey, privateSection;
 };
 
-int ReadEnvelope(SshKeyPacket& packet, Envelope& envelope) {
-    std::uint32_t keyCount = 0;
-    packet.Skip(sizeof kMagic);
-    RETURN_IF_ERROR(packet.ReadText(envelope.cipherName));
-    RETURN_IF_ERROR(packet.ReadText(envelope.kdfName));
-    RETURN_IF_ERROR(packet.ReadText(envelope.kdfOptions));
-    RETURN_IF_ERROR(packet.ReadNumber(keyCount));
-    RETURN_IF_ERROR(packet.ReadText(envelope.publicKey));
-    return packet.ReadText(envelope.privateSection);
+int ReadEnvelope(std::string_view body, Envelope& envelope) {
+    ByteReader packet(body);
+    packet.Bytes(sizeof kMagic);
+    envelope.cipherName = packet.Text();
+    envelope.kdfName = packet.Text();
+    envelope.kdfOptions = packet.Text();
+    packet.U32();  // the number of keys
+    envelope.publicKey = packet.Text();
+    envelope.privateSection = packet.Text();
+    return packet.HasFailed() ? kKeyFileMalformed : 0;
 }
 
 int DecryptSection(const Envelope& envelope, KeyFilePassword& password, SecretString& section) {
@@ -48,12 +49,10 @@ int DecryptSection(const Envelope& envelope, KeyFilePassword& password, SecretSt
         (!isCbc && !EqualsNoCase(envelope.cipherName, "aes256-ctr"))) {
         return kKeyFileMalformed;
     }
-    SshKeyPacket options;
-    std::string_view salt;
-    std::uint32_t rounds = 0;
-    RETURN_IF_ERROR(options.Assign(envelope.kdfOptions));
-    RETURN_IF_ERROR(options.ReadText(salt));
-    RETURN_IF_ERROR(options.ReadNumber(rounds));
+    ByteReader options(envelope.kdfOptions);
+    const std::string_view salt = options.Text();
+    const std::uint32_t rounds = options.U32();
+    RETURN_IF_ERROR(options.HasFailed() ? kKeyFileMalformed : 0);
     RETURN_IF_ERROR(password.Spend(rounds * kIterationsPerRound));
     SecretString key, iv;
     RETURN_IF_ERROR(BcryptPbkdf(password.Text(), "bcrypt", salt, rounds, key, iv));
@@ -64,41 +63,33 @@ int DecryptSection(const Envelope& envelope, KeyFilePassword& password, SecretSt
     return 0;
 }
 
-int ReadEdwardsSecret(SshKeyPacket& section, KeyMaterial& key) {
-    std::string_view pair, comment;
-    RETURN_IF_ERROR(section.ReadText(pair));
-    RETURN_IF_ERROR(section.ReadText(comment));
+int ReadEdwardsSecret(ByteReader& section, KeyMaterial& key) {
+    const std::string_view pair = section.Text(), comment = section.Text();
     const std::size_t length = key.okp.PublicOctets.View().size();
-    if (pair.size() < length) {
+    if (section.HasFailed() || pair.size() < length) {
         return kKeyFileMalformed;
     }
     RETURN_IF_ERROR(key.okp.PrivateOctets.Replace(pair.substr(0, length)));
     return key.SetAttribute("Comment", comment);
 }
 
-int ReadKeyFields(SshKeyPacket& section, const SshKeyType& type, KeyMaterial& key) {
+int ReadKeyFields(ByteReader& section, const SshKeyType& type, KeyMaterial& key) {
     if (type.kind == Kind::Rsa) {
         RsaKeyParts& rsa = key.rsa;
         key.kind = Kind::Rsa;
-        return section.ReadParts({&rsa.N, &rsa.E, &rsa.D, &rsa.InverseQ, &rsa.P, &rsa.Q});
+        return ReadKeyParts(section, {&rsa.N, &rsa.E, &rsa.D, &rsa.InverseQ, &rsa.P, &rsa.Q});
     }
-    RETURN_IF_ERROR(section.ReadPublicFields(type, key));
+    RETURN_IF_ERROR(ReadPublicFields(section, type, key));
     if (type.kind == Kind::OctetCurve) {
         return ReadEdwardsSecret(section, key);
     }
-    return section.ReadParts({type.kind == Kind::Dsa ? &key.dsa.X : &key.ec.D});
+    return ReadKeyParts(section, {type.kind == Kind::Dsa ? &key.dsa.X : &key.ec.D});
 }
 
 int ReadPrivateSection(std::string_view bytes, KeyMaterial& key) {
-    SshKeyPacket section;
-    std::uint32_t check = 0, checkAgain = 0;
-    SecretString name;
-    RETURN_IF_ERROR(section.Assign(bytes));
-    RETURN_IF_ERROR(section.ReadNumber(check));
-    RETURN_IF_ERROR(section.ReadNumber(checkAgain));
-    RETURN_IF_ERROR(section.ReadParts({&name}));
-    name.ToLower();
-    const SshKeyType* type = FindSshKeyType(name.View());
+    ByteReader section(bytes);
+    const std::uint32_t check = section.U32(), checkAgain = section.U32();
+    const SshKeyType* type = FindSshKeyType(LowerCased(section.Text()));
     if (check != checkAgain || type == nullptr) {
         return kKeyFileMalformed;
     }
@@ -107,11 +98,9 @@ int ReadPrivateSection(std::string_view bytes, KeyMaterial& key) {
 }
 
 int ReadBody(KeyMaterial& key, std::string_view body, KeyFilePassword& password) {
-    SshKeyPacket packet;
     Envelope envelope;
     SecretString section;
-    RETURN_IF_ERROR(packet.Assign(body));
-    RETURN_IF_ERROR(ReadEnvelope(packet, envelope));
+    RETURN_IF_ERROR(ReadEnvelope(body, envelope));
     // First, so that a key of an unknown type doesn't look like a wrong password.
     RETURN_IF_ERROR(ReadSshKeyBlob(envelope.publicKey, key));
     RETURN_IF_ERROR(DecryptSection(envelope, password, section));

@@ -119,24 +119,23 @@ int DecryptPrivateBlob(PuttyFile& file, std::string_view password, ByteString& m
                : RefusePassword(message);
 }
 
-int ReadEdwardsSecret(SshKeyPacket& blob, EcKeyParts& parts) {
+int ReadEdwardsSecret(ByteReader& blob, EcKeyParts& parts) {
     SecretString& octets = parts.PrivateOctets;
-    RETURN_IF_ERROR(blob.ReadParts({&octets}));
+    RETURN_IF_ERROR(ReadKeyParts(blob, {&octets}));
     // Older versions wrote a little-endian number, without the zeros at its end.
     const int length = CurveKeyLength(parts.curveId);
     return octets.Length() > length ? kKeyFileMalformed : octets.Resize(length);
 }
 
 int ReadPrivateBlob(std::string_view bytes, KeyMaterial& key) {
-    SshKeyPacket blob;
-    RETURN_IF_ERROR(blob.Assign(bytes));
+    ByteReader blob(bytes);
     switch (key.kind) {
         case Kind::Rsa:
-            return blob.ReadParts({&key.rsa.D, &key.rsa.P, &key.rsa.Q, &key.rsa.InverseQ});
+            return ReadKeyParts(blob, {&key.rsa.D, &key.rsa.P, &key.rsa.Q, &key.rsa.InverseQ});
         case Kind::Dsa:
-            return blob.ReadParts({&key.dsa.X});
+            return ReadKeyParts(blob, {&key.dsa.X});
         case Kind::PrimeCurve:
-            return blob.ReadParts({&key.ec.D});
+            return ReadKeyParts(blob, {&key.ec.D});
         default:
             return ReadEdwardsSecret(blob, key.okp);
     }

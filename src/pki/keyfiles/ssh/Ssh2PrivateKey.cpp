@@ -12,30 +12,28 @@ using Kind = KeyMaterial::Kind;
 
 constexpr std::uint32_t kMagic = 0x3F6FF9EB;
 
-int ReadIntegers(SshKeyPacket& data, std::initializer_list<SecretString*> parts) {
+// Each behind the count of its bits.
+int ReadIntegers(ByteReader& data, std::initializer_list<SecretString*> parts) {
     for (SecretString* part : parts) {
-        part->Wipe();
-        if (data.ReadBitCounted(*part) != 0 || part->IsEmpty()) {
-            return kKeyFileMalformed;
-        }
+        const std::string_view bytes = data.Bytes((std::uint64_t{data.U32()} + 7) / 8);
+        RETURN_IF_ERROR(bytes.empty() ? kKeyFileMalformed : part->Replace(bytes));
     }
     return 0;
 }
 
-int ReadRsa(SshKeyPacket& data, KeyMaterial& key) {
+int ReadRsa(ByteReader& data, KeyMaterial& key) {
     // The file's coefficient inverts its first prime, ours the second.
     RsaKeyParts& rsa = key.rsa;
     return ReadIntegers(data, {&rsa.E, &rsa.D, &rsa.N, &rsa.InverseQ, &rsa.Q, &rsa.P});
 }
 
-int ReadDsa(SshKeyPacket& data, KeyMaterial& key) {
+int ReadDsa(ByteReader& data, KeyMaterial& key) {
     return ReadIntegers(data, {&key.dsa.P, &key.dsa.G, &key.dsa.Q, &key.dsa.Y, &key.dsa.X});
 }
 
-int ReadEc(SshKeyPacket& data, KeyMaterial& key) {
-    std::string_view curveName;
+int ReadEc(ByteReader& data, KeyMaterial& key) {
+    const std::string_view curveName = data.Text();
     SecretString scalar;
-    RETURN_IF_ERROR(data.ReadText(curveName));
     RETURN_IF_ERROR(ReadIntegers(data, {&scalar}));
     key.ec.curveId = FindSshCurve(curveName);
     if (key.ec.curveId == CurveId::Unknown) {
@@ -47,8 +45,8 @@ int ReadEc(SshKeyPacket& data, KeyMaterial& key) {
 struct Layout {
     std::string_view typePrefix;
     Kind kind;
-    int skippedBytes;
-    int (*read)(SshKeyPacket& data, KeyMaterial& key);
+    std::size_t skippedBytes;
+    int (*read)(ByteReader& data, KeyMaterial& key);
 };
 constexpr Layout kLayouts[] = {
     {"if-modn{sign{rsa", Kind::Rsa, 4, ReadRsa},
@@ -72,9 +70,8 @@ int ReadKeyData(const Layout& layout, std::string_view cipherName, SecretString&
             DecryptWithPassword(cipherName, {}, ChainOrder::PasswordFirst, password, bytes);
         RETURN_IF_ERROR(code == kUnknownCipher ? kKeyFileMalformed : code);
     }
-    SshKeyPacket data;
-    RETURN_IF_ERROR(data.Assign(bytes.View()));
-    data.Skip(layout.skippedBytes);
+    ByteReader data(bytes.View());
+    data.Bytes(layout.skippedBytes);
     RETURN_IF_ERROR(layout.read(data, key));
     key.kind = layout.kind;
     return 0;
@@ -83,21 +80,16 @@ int ReadKeyData(const Layout& layout, std::string_view cipherName, SecretString&
 }  // namespace
 
 int ReadSsh2PrivateKey(KeyMaterial& key, std::string_view body, KeyFilePassword& password) {
-    SecretString bytes;
-    RETURN_IF_ERROR(bytes.Assign(body));
+    SecretString file, bytes;
+    RETURN_IF_ERROR(file.Assign(body));
     if (IsBase64Content(body)) {
-        RETURN_IF_ERROR(bytes.Base64DecodeInPlace(false));
+        RETURN_IF_ERROR(file.Base64DecodeInPlace(false));
     }
-    SshKeyPacket packet;
-    RETURN_IF_ERROR(packet.Assign(bytes.View()));
-    std::uint32_t magic = 0, totalLength = 0;
-    std::string_view type, cipherName;
-    RETURN_IF_ERROR(packet.ReadNumber(magic));
-    RETURN_IF_ERROR(packet.ReadNumber(totalLength));
-    RETURN_IF_ERROR(packet.ReadText(type));
-    RETURN_IF_ERROR(packet.ReadText(cipherName));
-    RETURN_IF_ERROR(packet.ReadParts({&bytes}));
-    const Layout* layout = FindLayout(type);
+    ByteReader packet(file.View());
+    const std::uint32_t magic = packet.U32(), totalLength = packet.U32();
+    const Layout* layout = FindLayout(packet.Text());
+    const std::string_view cipherName = packet.Text();
+    RETURN_IF_ERROR(ReadKeyParts(packet, {&bytes}));
     if (magic != kMagic || totalLength == 0 || layout == nullptr) {
         return kKeyFileMalformed;
     }

@@ -26,12 +26,10 @@ const SshKeyType* FindType(Test test) {
     return found == std::end(kSshKeyTypes) ? nullptr : found;
 }
 
-int ReadCurvePoint(SshKeyPacket& packet, EcKeyParts& parts) {
-    std::string_view curveName, point;
-    RETURN_IF_ERROR(packet.ReadText(curveName));
-    RETURN_IF_ERROR(packet.ReadText(point));
+int ReadCurvePoint(ByteReader& packet, EcKeyParts& parts) {
+    const std::string_view curveName = packet.Text(), point = packet.Text();
     parts.curveId = FindSshCurve(curveName);
-    const bool isOnCurve = IsPrimeCurve(parts.curveId) &&
+    const bool isOnCurve = !packet.HasFailed() && IsPrimeCurve(parts.curveId) &&
                            parts.DecodePublicPoint(SignificantBytes(point)) == 0 &&
                            parts.Check(true);
     return isOnCurve ? 0 : kKeyFileMalformed;
@@ -73,47 +71,30 @@ int PrepareSshPrivateKey(const KeyMaterial& key, KeyMaterial& complete, const Ss
     return CopyCompletedPrivate(key, complete);
 }
 
-int SshKeyPacket::ReadNumber(std::uint32_t& value) {
-    return ReadU32(value) == 0 ? 0 : kKeyFileMalformed;
-}
-
-int SshKeyPacket::ReadText(std::string_view& text) {
-    const char* bytes = nullptr;
-    const int count = ReadStringPtr(bytes);
-    if (count < 0) {
-        return kKeyFileMalformed;
-    }
-    text = {bytes, static_cast<std::size_t>(count)};
-    return 0;
-}
-
-int SshKeyPacket::ReadParts(std::initializer_list<SecretString*> parts) {
+int ReadKeyParts(ByteReader& packet, std::initializer_list<SecretString*> parts) {
     for (SecretString* part : parts) {
-        std::string_view bytes;
-        if (ReadText(bytes) != 0 || bytes.empty()) {
-            return kKeyFileMalformed;
-        }
-        RETURN_IF_ERROR(part->Replace(bytes));
+        const std::string_view bytes = packet.Text();
+        RETURN_IF_ERROR(bytes.empty() ? kKeyFileMalformed : part->Replace(bytes));
     }
     return 0;
 }
 
-int SshKeyPacket::ReadPublicFields(const SshKeyType& type, KeyMaterial& key) {
+int ReadPublicFields(ByteReader& packet, const SshKeyType& type, KeyMaterial& key) {
     key.kind = type.kind;
     switch (type.kind) {
         case Kind::Rsa:
             key.rsa.Clear();
-            return ReadParts({&key.rsa.E, &key.rsa.N});
+            return ReadKeyParts(packet, {&key.rsa.E, &key.rsa.N});
         case Kind::Dsa:
             key.dsa.Clear();
-            return ReadParts({&key.dsa.P, &key.dsa.Q, &key.dsa.G, &key.dsa.Y});
+            return ReadKeyParts(packet, {&key.dsa.P, &key.dsa.Q, &key.dsa.G, &key.dsa.Y});
         case Kind::PrimeCurve:
             key.ec.Clear();
-            return ReadCurvePoint(*this, key.ec);
+            return ReadCurvePoint(packet, key.ec);
         default:
             key.okp.Clear();
             key.okp.curveId = type.curve;
-            RETURN_IF_ERROR(ReadParts({&key.okp.PublicOctets}));
+            RETURN_IF_ERROR(ReadKeyParts(packet, {&key.okp.PublicOctets}));
             return key.okp.Check(false) ? 0 : kKeyFileMalformed;
     }
 }

@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "crypto/publickey/KeyMaterial.h"
+#include "runtime/ByteReader.h"
 #include "runtime/PacketBuffer.h"
 
 struct SshKeyType {
@@ -28,21 +29,18 @@ CurveId FindSshCurve(std::string_view curveName);
 [[nodiscard]] int PrepareSshPrivateKey(const KeyMaterial& key, KeyMaterial& complete,
                                        const SshKeyType*& type);
 
-// A packet that may hold a private key. Reserve its length before writing.
+// Strings that are not empty, with their bytes as they stand.
+[[nodiscard]] int ReadKeyParts(ByteReader& packet, std::initializer_list<SecretString*> parts);
+// The fields that follow the type's name in a public key.
+[[nodiscard]] int ReadPublicFields(ByteReader& packet, const SshKeyType& type, KeyMaterial& key);
+
+// A packet to write, which may hold a private key. Reserve its length first.
 class SshKeyPacket : public PacketBuffer {
 public:
     SshKeyPacket() = default;
     ~SshKeyPacket() { Wipe(); }
 
     std::string_view View() const { return {Data(), static_cast<std::size_t>(Length())}; }
-
-    [[nodiscard]] int ReadNumber(std::uint32_t& value);
-    // `text` lies in the packet.
-    [[nodiscard]] int ReadText(std::string_view& text);
-    // Strings that are not empty, with their bytes as they stand.
-    [[nodiscard]] int ReadParts(std::initializer_list<SecretString*> parts);
-    // The fields that follow the type's name in a public key.
-    [[nodiscard]] int ReadPublicFields(const SshKeyType& type, KeyMaterial& key);
 
     [[nodiscard]] int WriteText(std::string_view text);
     // In the shortest form, as RFC 4251 demands.

@@ -21,12 +21,9 @@ int WriteSsh2File(std::string_view blob, int lineLength, std::optional<std::stri
 }  // namespace
 
 int ReadSshKeyBlob(std::string_view blob, KeyMaterial& key) {
-    SshKeyPacket packet;
-    std::string_view name;
-    RETURN_IF_ERROR(packet.Assign(blob));
-    RETURN_IF_ERROR(packet.ReadText(name));
-    const SshKeyType* type = FindSshKeyType(name);
-    const int code = type == nullptr ? kKeyFileMalformed : packet.ReadPublicFields(*type, key);
+    ByteReader packet(blob);
+    const SshKeyType* type = FindSshKeyType(packet.Text());
+    const int code = type == nullptr ? kKeyFileMalformed : ReadPublicFields(packet, *type, key);
     if (code != 0) {
         key.kind = KeyMaterial::Kind::None;
     }
