@@ -26,7 +26,7 @@ HttpClient::HeaderLines HttpClient::ListStandardHeaders() {
 int HttpClient::CheckRequest() {
     NormalizeHeaderBlockEnd(order_.request.otherHeaders);
     const bool isSafe =
-        order_.url.IsSafe() && IsSafeHeaderBlock(order_.request.otherHeaders) &&
+        IsSafeHeaderBlock(order_.request.otherHeaders) &&
         IsSafeHeaderValue(order_.request.contentType) &&
         IsSafeHeaderValue(order_.request.cookiesOnce) &&
         IsSafeHeaderValue(order_.cookies.HeaderValue()) &&

@@ -56,8 +56,7 @@ int HttpClient::PutUrl(std::string_view text, HttpOrder& order) {
     if (parsed.user.empty() && parsed.password.empty()) {
         return 0;
     }
-    account.user = parsed.user;
-    RETURN_IF_ERROR(account.password.Replace(parsed.password));
+    RETURN_IF_ERROR(account.TakeFromUrl(parsed.user, parsed.password));
     return account.Refresh();
 }
 
@@ -77,7 +76,9 @@ int HttpClient::ResolveUrl(std::string_view text, bool isRedirect, const HttpOrd
         RETURN_IF_ERROR(AppendIdnHostName(ascii, url.host, GetCodePage()));
         url.host = ascii.View();
     }
-    return 0;
+    // Servers write blanks into a Location, and mean their code.
+    const bool isSafe = url.IsSafe() && (isRedirect || !HasBlankOrControl(url.path));
+    return isSafe ? 0 : ReportFailure(kHttpBadRequest);
 }
 
 int HttpClient::MoveTo(const ParsedUrl& target, bool replacesAccount) {
@@ -95,8 +96,7 @@ int HttpClient::MoveTo(const ParsedUrl& target, bool replacesAccount) {
         login->hasRetried = false;
     }
     if (replacesAccount) {
-        server_.user = target.user;
-        RETURN_IF_ERROR(server_.password.Replace(target.password));
+        RETURN_IF_ERROR(server_.TakeFromUrl(target.user, target.password));
     }
     order_.serverAccount = server_;
     if (!staysAtOrigin) {

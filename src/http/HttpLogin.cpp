@@ -1,6 +1,23 @@
 #include "http/HttpLogin.h"
 
 #include "auth/AuthText.h"
+#include "runtime/codec/Escapes.h"
+
+namespace {
+
+// What is no code stays as it is.
+int DecodePercents(std::string_view text, SecretString& out) {
+    out.Wipe();
+    RETURN_IF_ERROR(out.Reserve(std::ssize(text)));
+    while (!text.empty()) {
+        const int code = text[0] == '%' && text.size() > 2 ? HexPairToByte(text[1], text[2]) : -1;
+        RETURN_IF_ERROR(out.AppendChar(code < 0 ? text[0] : static_cast<char>(code)));
+        text.remove_prefix(code < 0 ? 1 : 3);
+    }
+    return 0;
+}
+
+}  // namespace
 
 const char* AuthSchemeName(AuthScheme scheme) {
     static constexpr const char* kNames[] = {"Basic",     "Digest", "Proprietary", "None",  "NTLM",
@@ -12,6 +29,13 @@ const char* AuthSchemeName(AuthScheme scheme) {
 void HttpAccount::ClearAccount() {
     user.clear();
     password.Wipe();
+}
+
+int HttpAccount::TakeFromUrl(std::string_view userText, std::string_view passwordText) {
+    SecretString userName;
+    RETURN_IF_ERROR(DecodePercents(userText, userName));
+    user = userName.View();
+    return DecodePercents(passwordText, password);
 }
 
 void HttpAccount::DropAuthorization() {

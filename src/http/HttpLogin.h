@@ -54,6 +54,8 @@ struct HttpAccount {
         return scheme == AuthScheme::Proprietary || scheme == AuthScheme::OAuth;
     }
     void ClearAccount();
+    // They may be percent-encoded.
+    [[nodiscard]] int TakeFromUrl(std::string_view userText, std::string_view passwordText);
     // The value is empty until it is built again.
     void DropAuthorization();
     // After a change of the account: only the value of Basic needs no server.

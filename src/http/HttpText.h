@@ -1,6 +1,7 @@
 // Small tools for the lines of HTTP heads.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -11,6 +12,13 @@ std::string_view TakeLine(std::string_view& text);
 int LeadingNumber(std::string_view text);
 // Whether the list, with commas between its words, has this one, in any case.
 bool HasToken(std::string_view list, std::string_view word);
+
+constexpr bool IsBlankOrControl(char c) {
+    return static_cast<unsigned char>(c) <= ' ' || c == 0x7F;
+}
+constexpr bool HasBlankOrControl(std::string_view text) {
+    return std::ranges::any_of(text, IsBlankOrControl);
+}
 
 struct HeaderLine {
     std::string_view name;  // empty in a line that continues the one before it

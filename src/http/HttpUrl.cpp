@@ -21,18 +21,21 @@ struct SafeCharacters {
 constexpr SafeCharacters kSafeInPath("&*-./@_");
 constexpr SafeCharacters kSafeInQuery("&*-.=@_");
 
-bool IsBlankOrControl(char c) {
-    return static_cast<unsigned char>(c) <= ' ' || c == 0x7F;
-}
+// As all readers of URLs have it: whoever checks the host must see the one that we connect to.
+constexpr char kAuthorityEnds[] = "/?#\\";
 
 // The position of the colon behind the scheme, if there is one.
 std::size_t FindSchemeEnd(std::string_view text) {
-    const std::size_t at = text.find_first_of(":/?");
+    const std::size_t at = text.find_first_of(":/?#\\");
     return at != text.npos && text[at] == ':' ? at : text.npos;
 }
 
-std::string_view AuthorityOf(std::string_view rest) {
-    return rest.substr(0, rest.find_first_of("/?"));
+// With its colon; 0 for anything else.
+int ReadPort(std::string_view text) {
+    const std::string_view digits = text.substr(1);
+    const bool isPort = text.starts_with(':') && std::ranges::all_of(digits, IsAsciiDigit);
+    const int port = isPort ? LeadingNumber(digits) : 0;
+    return port <= 65535 ? port : 0;
 }
 
 void ReadAuthority(std::string_view authority, const HttpUrl& current, ParsedUrl& parsed) {
@@ -44,19 +47,16 @@ void ReadAuthority(std::string_view authority, const HttpUrl& current, ParsedUrl
     std::size_t hostEnd = 0;
     HttpUrl& url = parsed.url;
     if (authority.starts_with('[') && authority.find(']') != authority.npos) {
-        hostEnd = authority.find(']');
-        url.host = authority.substr(1, hostEnd - 1);
+        url.host = authority.substr(1, authority.find(']') - 1);
+        hostEnd = url.host.size() + 2;
     } else {
-        url.host = authority.substr(0, authority.find(':'));
+        hostEnd = std::min(authority.find(':'), authority.size());
+        url.host = authority.substr(0, hostEnd);
     }
-    const std::size_t colon = authority.find(':', hostEnd);
-    url.port =
-        colon == authority.npos ? url.DefaultPort() : LeadingNumber(authority.substr(colon + 1));
+    const std::string_view port = authority.substr(hostEnd);
+    url.port = port.empty() || port == ":" ? url.DefaultPort() : ReadPort(port);
     if (url.host.empty()) {
         url.host = current.host;
-    }
-    if (url.port == 0) {
-        url.port = current.port;
     }
 }
 
@@ -92,8 +92,7 @@ bool HttpUrl::IsHttps() const {
 }
 
 bool HttpUrl::IsSafe() const {
-    return std::ranges::none_of(host, IsBlankOrControl) &&
-           std::ranges::none_of(scheme, IsBlankOrControl);
+    return !HasBlankOrControl(host) && !HasBlankOrControl(scheme) && port > 0;
 }
 
 bool HttpUrl::HasServerOf(const HttpUrl& other) const {
@@ -140,7 +139,7 @@ ParsedUrl ParseUrl(std::string_view text, const HttpUrl& current, bool isRedirec
         url.path = ResolveReference(text, url.path);
         return parsed;
     }
-    const std::string_view authority = AuthorityOf(text);
+    const std::string_view authority = text.substr(0, text.find_first_of(kAuthorityEnds));
     ReadAuthority(authority, current, parsed);
     text.remove_prefix(authority.size());
     url.path = std::string(text.starts_with('/') ? "" : "/").append(text);
@@ -166,7 +165,8 @@ std::string MaskUrlPassword(std::string_view text, char mask) {
     const std::size_t afterScheme = FindSchemeEnd(text) + 1;  // 0 without one
     // Without the slashes, what looks like a scheme may be the user.
     const std::size_t start = text.substr(afterScheme).starts_with("//") ? afterScheme + 2 : 0;
-    const std::string_view authority = AuthorityOf(text.substr(start));
+    // A password may have signs that end the authority, and is not to be seen for that.
+    const std::string_view authority = text.substr(start, text.find('/', start) - start);
     const std::size_t at = authority.rfind('@'), colon = authority.find(':');
     if (at != text.npos && colon < at) {
         masked.replace(start + colon + 1, at - colon - 1, at - colon - 1, mask);

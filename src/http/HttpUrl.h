@@ -7,14 +7,14 @@
 struct HttpUrl {
     std::string scheme = "http";
     std::string host;  // an IPv6 address has no brackets here
-    int port = 80;
+    int port = 80;     // 0: the URL has something else there
     std::string path;  // with the query
 
     bool IsHttp() const;
     bool IsHttps() const;
     int DefaultPort() const { return IsHttps() ? 443 : 80; }
     bool HasIPv6Host() const { return host.find(':') != host.npos; }
-    // No blank or control byte in what goes into a request as it is.
+    // A number for a port, and no blank or control byte in what goes into a request as it is.
     bool IsSafe() const;
     bool HasServerOf(const HttpUrl& other) const;  // host and port
     bool HasOriginOf(const HttpUrl& other) const;  // and the scheme
@@ -29,7 +29,7 @@ struct HttpUrl {
     std::string AbsoluteTarget() const;
 };
 
-// User and password point into the text.
+// User and password point into the text, and may be percent-encoded there.
 struct ParsedUrl {
     HttpUrl url;
     std::string_view user;

@@ -12,9 +12,9 @@ constexpr std::size_t kHuge = 48 << 20;
 TEST(HttpRequestTest, HeadHasItsFixedOrder) {
     ReplyServer server({kOk, kOk});
     TestClient client;
-    EXPECT_EQ(client.Run(HttpAction::Get, server.Url("/p q\r\n?a")), "0");
+    EXPECT_EQ(client.Run(HttpAction::Get, server.Url("/p%20q?a#part")), "0");
     EXPECT_EQ(server.Request(0),
-              "GET /p%20q%0D%0A?a HTTP/1.1\r\nHost: " + server.Authority() +
+              "GET /p%20q?a HTTP/1.1\r\nHost: " + server.Authority() +
                   "\r\nAccept-Encoding: gzip, deflate\r\n"
                   "User-Agent: Quorvel HTTP Component\r\nConnection: close\r\n\r\n");
 

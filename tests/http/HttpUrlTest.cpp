@@ -14,7 +14,12 @@ TEST(HttpUrlTest, TakesUrlsAndRedirectsApart) {
         {"h/p:1", false, "http://h/p:1"},
         {"http://me:p@w:d@h:81", false, "http://h:81/", "me:p@w:d"},
         {"http://me@[fe80::1%eth0]:81/p", false, "http://[fe80::1]:81/p", "me:"},
-        {"http://h:4294967376/", false, "http://h:2147483647/"},  // must not wrap to 80
+        // The host that Python, Node and curl find.
+        {"http://known:81#@stranger/", false, "http://known:81/"},
+        {"http://known?@stranger/", false, "http://known/?@stranger/"},
+        {"http://known\\@stranger/", false, "http://known/\\@stranger/"},
+        {"//known#@stranger/", true, "https://known/"},
+        {"http://h:/", false, "http://h/"},
         {"/b/c", true, "https://old:8443/b/c"},
         {"c", true, "https://old:8443/a/c"},
         {"./c d", true, "https://old:8443/a/c%20d"},
@@ -31,6 +36,23 @@ TEST(HttpUrlTest, TakesUrlsAndRedirectsApart) {
         EXPECT_EQ(parsed.url.AbsoluteTarget(), c.target);
         EXPECT_EQ(std::string(parsed.user) + ":" + std::string(parsed.password), c.account);
     }
+}
+
+TEST(HttpUrlTest, WhatIsNoUrlIsRefusedAndChangesNothing) {
+    TestClient client;
+    ASSERT_EQ(client.SetUrl("http://before:81/p"), 0);
+    for (const char* url : {"http://h:-1/", "http://h:0/", "http://h:65536/",
+                            "http://h:4294967376/", "http://h:80a/", "http://me:p#w@h/",
+                            "http://[::1]h/", "http://h /", "http://h/a b", "http://h/a\r\nB: c"}) {
+        EXPECT_EQ(client.SetUrl(url), 151) << url;
+        EXPECT_EQ(client.Url().AbsoluteTarget(), "http://before:81/p");
+    }
+}
+
+TEST(HttpUrlTest, AccountOfAUrlIsDecoded) {
+    TestClient client;
+    ASSERT_EQ(client.SetUrl("http://me%40home:p%3a%23+%zz%@h/"), 0);
+    EXPECT_EQ(std::string(client.GetUser()) + " " + client.GetPassword(), "me@home p:#+%zz%");
 }
 
 TEST(HttpUrlTest, SettingsShapeTheUrl) {

@@ -124,9 +124,6 @@ int WorkerClient::TakeSettings() {
     RETURN_IF_ERROR(SetProxyPassword(job_.proxyAccount.password.View()));
     const WorkerAccount& account = job_.account;
     RETURN_IF_ERROR(ReapplyAuthorization(account.scheme, account.user, account.password.View()));
-    if (!job_.url.IsSafe()) {
-        return ReportFailure(kHttpBadRequest);
-    }
     RETURN_IF_ERROR(SetUrl(job_.url.AbsoluteTarget()));
     Cookies() = job_.cookies;
     return 0;
