@@ -168,6 +168,7 @@ void BaseDecoder::DropForeign(char character, char*& out) {
         return;
     }
     foreignOnLine_ = character != '\n';
+    sawForeign_ |= !IsBlankChar(character);
     if (character == '=' && characters_ > 0 &&
         characters_ + ++pads_ >= alphabet_.charactersPerGroup) {
         EndGroup(out);
@@ -176,6 +177,7 @@ void BaseDecoder::DropForeign(char character, char*& out) {
 
 int BaseDecoder::Convert(Block& block) {
     const bool isBase64 = alphabet_.charactersPerGroup == 4;
+    const char* start = block.out;
     while (block.in < block.end) {
         if (isBase64 && characters_ == 0 && !foreignOnLine_) {
             DecodeBase64Groups(alphabet_.values.data(), block);
@@ -199,10 +201,11 @@ int BaseDecoder::Convert(Block& block) {
             EndGroup(block.out);
         }
     }
+    sawOwn_ |= block.out > start || characters_ > 0;
     if (block.last) {
         EndGroup(block.out);
     }
-    return 0;
+    return strict_ && block.last && sawForeign_ && !sawOwn_ ? kCodecBadBase64 : 0;
 }
 
 // --- Texts ---

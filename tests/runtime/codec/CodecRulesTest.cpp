@@ -71,6 +71,8 @@ TEST(CodecRulesTest, HandlesUnusualInput) {
         {"blanks in a group", StrictBase64, " Y W\tJj", 0, "abc"},
         {"a foreign character", StrictBase64, "YWJjY*WJj", 26, "abc"},
         {"rubbish at the end of a line", StrictBase64, "YWJj**\r\nYWJj--", 0, "abcabc"},
+        {"nothing but rubbish", StrictBase64, "\xC4\xD6\r\n***\r\n", 26, ""},
+        {"nothing but line ends", StrictBase64, " \r\n\r\n", 0, ""},
         {"two padded texts", StrictBase64, "YQ==\r\nYWI=\r\nYWJj", 0, "aababc"},
         {"text behind padding", StrictBase64, "YQ==YWJj", 26, "a"},
         {"foreign characters", LenientBase64, "Y*W\xFFJ-j=", 0, "abc"},
