@@ -1,7 +1,9 @@
 #include "platform/system.h"
 
 #include <cerrno>
+#include <clocale>
 #include <cstdlib>
+#include <cstring>
 #include <ctime>
 #include <new>
 
@@ -14,6 +16,7 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include "platform/error_words.h"
 #include "platform/files/NativePath.h"
 #include "platform/files/file.h"
 #include "platform/large_pages.h"
@@ -30,6 +33,7 @@ constexpr struct {
 } kErrorCodes[] = {
     {0, 0},
     {ENOENT, kFileNotFound},
+    {ENOENT, kPathNotFound},  // only for its words
     {ENOTDIR, kPathNotFound},
     {EMFILE, kTooManyOpenFiles},
     {ENFILE, kTooManyOpenFiles},
@@ -79,6 +83,20 @@ std::uint32_t FromErrno(int error) {
         }
     }
     return kGeneralFailure;
+}
+
+std::string DescribeError(std::uint32_t code) {
+    for (const auto& row : kErrorCodes) {
+        if (row.code == code && code != 0) {
+            const locale_t english = newlocale(LC_ALL_MASK, "C", nullptr);
+            std::string words = english == nullptr ? "" : strerror_l(row.error, english);
+            if (english != nullptr) {
+                freelocale(english);
+            }
+            return words;
+        }
+    }
+    return {};
 }
 
 void FillRandom(void* out, std::size_t size) {

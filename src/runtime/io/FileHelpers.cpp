@@ -4,6 +4,7 @@
 #include <new>
 #include <string>
 
+#include "platform/error_words.h"
 #include "platform/files/ReplacedFile.h"
 #include "platform/files/file.h"
 #include "platform/system.h"
@@ -77,6 +78,12 @@ std::string SearchPattern(std::string_view pattern) {
 }
 
 }  // namespace
+
+// The number is that of another system, so our own one's words stand beside it.
+std::string DescribeSystemError(std::uint32_t number) {
+    const std::string words = platform::DescribeError(number);
+    return "system error " + std::to_string(number) + (words.empty() ? "" : " (" + words + ")");
+}
 
 int PathToUtf8(std::string_view name, std::uint32_t codePage, ByteString& utf8) {
     if (platform::ResolveCodePage(codePage) == platform::kUtf8CodePage) {

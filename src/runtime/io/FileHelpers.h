@@ -16,10 +16,8 @@
 inline constexpr int kAttributeReadOnly = 1;
 inline constexpr int kAttributeDirectory = 16;
 
-// "system error 5", for the end of a message.
-inline std::string DescribeSystemError(std::uint32_t number) {
-    return "system error " + std::to_string(number);
-}
+// "system error 112 (No space left on device)", for the end of a message.
+std::string DescribeSystemError(std::uint32_t number);
 
 // The name as UTF-8; 434 when the code page is unknown.
 [[nodiscard]] int PathToUtf8(std::string_view name, std::uint32_t codePage, ByteString& utf8);
