@@ -223,7 +223,9 @@ int FormatDateOffsetDays(std::int64_t days, std::string_view pattern, ByteString
 }
 
 int FormatUtcNowHttpDate(ByteString& out) {
-    RETURN_IF_ERROR(FormatDateOffsetDays(0, "dd MMM yyyy HH:mm:ss", out));
+    DateTimeParts now;
+    GetUtcTimeParts(now);
+    RETURN_IF_ERROR(FormatDateTime(out, "ddd, dd MMM yyyy HH:mm:ss", now));
     return out.Append(" GMT");
 }
 

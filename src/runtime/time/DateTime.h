@@ -63,7 +63,7 @@ void GetUtcOffset(int& hours, int& minutes);
 // The current UTC time, moved by the days.
 [[nodiscard]] int FormatDateOffsetDays(std::int64_t days, std::string_view pattern,
                                        ByteString& out);
-// As in "05 Mar 2024 14:07:09 GMT".
+// As in "Tue, 05 Mar 2024 14:07:09 GMT" (RFC 9110, section 5.6.7).
 [[nodiscard]] int FormatUtcNowHttpDate(ByteString& out);
 // Widths 2 to 4 fill with zeros, 0 writes the bare number; other widths write nothing.
 [[nodiscard]] int AppendPaddedNumber(ByteString& out, int number, int width);

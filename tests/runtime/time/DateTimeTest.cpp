@@ -4,6 +4,7 @@
 
 #include <cstdlib>
 #include <ctime>
+#include <regex>
 #include <string>
 
 #include "runtime/text/GuidText.h"
@@ -213,6 +214,9 @@ TEST_F(DateTimeTest, AnAutomaticDateIsWrittenOnce) {
     EXPECT_STREQ(ResolveDateHeader(true, own), "soon");
 
     ASSERT_EQ(FormatUtcNowHttpDate(value), 0);
+    EXPECT_TRUE(
+        std::regex_match(value.Data(), std::regex("[A-Z][a-z]{2}, \\d\\d [A-Z][a-z]{2} \\d{4} "
+                                                  "\\d\\d:\\d\\d:\\d\\d GMT")));
     EXPECT_EQ(parser.Parse(value.View()), 0);
 }
 
