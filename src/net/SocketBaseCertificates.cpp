@@ -14,7 +14,7 @@ constexpr std::uint32_t kBadEncoding = 0x8009310B;
 CertStore& SocketBase::Certificates() {
     if (certificates_ == nullptr) {
         certificates_ = std::make_unique<CertStore>();
-        (void)certificates_->SetStore("MY");  // too short to need memory
+        (void)certificates_->SetStore(CertStore::kDefaultStore);  // too short to need memory
     }
     certificates_->SetCodePage(GetCodePage());
     return *certificates_;
@@ -45,7 +45,7 @@ int SocketBase::GetSSLCertStore(std::string_view& store) {
 }
 
 int SocketBase::SetSSLCertStore(std::string_view store) {
-    return Certificates().SetStore(store);
+    return Certificates().NameStore(store);
 }
 
 const char* SocketBase::GetSSLCertStorePassword() {

@@ -68,16 +68,18 @@ int TlsState::CheckSuiteNames(const TlsSettings& settings, Refusal& refusal) {
     return code;
 }
 
-void TlsState::SelectIdentity(CertStore& selection, const TlsSettings& settings) {
+int TlsState::SelectIdentity(CertStore& selection, const TlsSettings& settings) {
     if (isBorrowed_) {
-        return;
+        return 0;
     }
+    const int code = selection.SelectNamed();
     const PlatformCertificatePtr selected = selection.GetPlatformCertificate();
     if (selected != selected_ || settings.caCerts != furtherIssuers_) {
         Replace(MakeIdentity(selection, settings.caCerts), credentials_);
         selected_ = selected;
         furtherIssuers_ = settings.caCerts;
     }
+    return code;
 }
 
 int TlsState::AcquireCredentials(TlsRole role, const TlsSettings& settings, Refusal& refusal) {
@@ -101,7 +103,8 @@ void TlsState::AdoptTrust(const TlsSettings& settings) {
 }
 
 bool TlsState::IsUnchanged(CertStore& selection, const TlsSettings& settings) const {
-    return selection.GetPlatformCertificate() == selected_ && TrustOf(settings) == trust_;
+    return selection.SelectNamed() == 0 && selection.GetPlatformCertificate() == selected_ &&
+           TrustOf(settings) == trust_;
 }
 
 // A session would carry the old identity and the old choice of suite into the next connection.

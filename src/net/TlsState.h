@@ -29,8 +29,8 @@ public:
     // 202 for a name in "SSLEnabledCipherSuites" that the engine doesn't know.
     [[nodiscard]] static int CheckSuiteNames(const TlsSettings& settings, Refusal& refusal);
 
-    // Does nothing once the identity is borrowed.
-    void SelectIdentity(CertStore& selection, const TlsSettings& settings);
+    // Does nothing once the identity is borrowed. A failure leaves its text with the selection.
+    [[nodiscard]] int SelectIdentity(CertStore& selection, const TlsSettings& settings);
     // On the platform path, unless those that are held still match: 270 or 273.
     [[nodiscard]] int AcquireCredentials(TlsRole role, const TlsSettings& settings,
                                          Refusal& refusal);

@@ -72,8 +72,11 @@ int PlatformHttpWorker::CopySettings() {
     job_.bodyLength = client_.body_.Length();
     job_.followRedirects = client_.order_.options.followRedirects;
     job_.tls = client_.Tls();
-    if (client_.HasCertificate() &&
-        (job_.certificate = client_.Certificates().Clone()) == nullptr) {
+    CertStore& certificates = client_.Certificates();
+    if (const int code = certificates.SelectNamed(); code != 0) {
+        return client_.Fail(code, certificates.LastErrorText());
+    }
+    if (client_.HasCertificate() && (job_.certificate = certificates.Clone()) == nullptr) {
         return client_.Fail(kOutOfMemory);
     }
     const std::string_view lines = request.otherHeaders;

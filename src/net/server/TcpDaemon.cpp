@@ -53,13 +53,13 @@ void TcpDaemon::SetSSLEnabled(bool on) {
 }
 
 int TcpDaemon::PrepareTls() {
-    if (!HasCertificate()) {
+    const int selected = GetTlsState().SelectIdentity(Certificates(), Tls());
+    if (selected != 0 || !HasCertificate()) {
         return ReportFailure(kNoCertificate);
     }
     TlsState::Refusal refusal;
     int code = TlsState::CheckSuiteNames(Tls(), refusal);
     if (code == 0) {
-        GetTlsState().SelectIdentity(Certificates(), Tls());
         code = GetTlsState().AcquireCredentials(TlsRole::Server, Tls(), refusal);
     }
     if (!refusal.reason.empty()) {
@@ -70,8 +70,8 @@ int TcpDaemon::PrepareTls() {
 
 void TcpDaemon::LendTls(DaemonConnection& connection) {
     TlsState& state = GetTlsState();
-    state.SelectIdentity(Certificates(), Tls());
     // If changed settings are refused, the connection finds that too, and reports it.
+    (void)state.SelectIdentity(Certificates(), Tls());
     TlsState::Refusal refusal;
     (void)state.AcquireCredentials(TlsRole::Server, Tls(), refusal);
     connection.Tls() = Tls();

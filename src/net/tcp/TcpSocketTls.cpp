@@ -8,14 +8,15 @@
 
 int TcpSocket::PrepareTls(TlsRole role) {
     TlsState::Refusal refusal;
-    GetTlsState().SelectIdentity(Certificates(), Tls());
+    CertStore& selection = Certificates();
+    RETURN_IF_ERROR(
+        ReportResultOf(*this, selection, GetTlsState().SelectIdentity(selection, Tls())));
     const int code = GetTlsState().AcquireCredentials(role, Tls(), refusal);
     if (!refusal.reason.empty()) {
         OnSslLog(refusal.reason.c_str());
     }
-    return code == 0
-               ? 0
-               : ReportFailure(code, {refusal.text, Certificates().Selection().MissingKeyNote()});
+    return code == 0 ? 0
+                     : ReportFailure(code, {refusal.text, selection.Selection().MissingKeyNote()});
 }
 
 int TcpSocket::CreateTlsChannel(TlsRole role, TlsCallbackAdapter& adapter,
@@ -47,7 +48,8 @@ int TcpSocket::CreateTlsChannel(TlsRole role, TlsCallbackAdapter& adapter,
 
 void TcpSocket::CopyTlsSettings(TcpSocket& other, bool withSession) {
     Tls() = other.Tls();
-    other.GetTlsState().SelectIdentity(other.Certificates(), other.Tls());
+    // Where the other has a connection, that has reported a failure.
+    (void)other.GetTlsState().SelectIdentity(other.Certificates(), other.Tls());
     BorrowTls(other, withSession);
 }
 

@@ -16,7 +16,7 @@
 
 class CertManager : public SocketSettings {
 public:
-    static constexpr std::string_view kDefaultStore = "MY";
+    static constexpr std::string_view kDefaultStore = CertStore::kDefaultStore;
 
     // --- Selecting. Store, type and password count at the next SetCertSubject. ---
 

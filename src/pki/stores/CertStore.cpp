@@ -20,6 +20,7 @@ void CertStore::Select(StoreSelection selection) {
     systemStore_ = nullptr;
     platformCertificate_ = nullptr;
     texts_.clear();
+    choice_ = {};
 }
 
 void CertStore::Reset() {
@@ -56,7 +57,47 @@ int CertStore::LoadEncoded(std::string_view bytes, StoreType type) {
 }
 
 int CertStore::Open(std::string_view bytes) {
-    return bytes.empty() ? 0 : LoadEncoded(bytes, StoreType::Auto);
+    return bytes.empty() ? 0 : NoteChoice(LoadEncoded(bytes, StoreType::Auto));
+}
+
+int CertStore::NoteChoice(int code) {
+    choice_ = {false, code, code == 0 ? "" : LastErrorText()};
+    return code;
+}
+
+int CertStore::NameStore(std::string_view store) {
+    const bool isShown = HasSelection() && store_.Equals(store);
+    RETURN_IF_ERROR(SetStore(store));
+    if (!isShown) {
+        choice_ = {!store_.IsEmpty(), 0, ""};
+    }
+    return 0;
+}
+
+int CertStore::SelectNamed() {
+    const bool isDefault =
+        type_ == StoreType::User && store_.Equals(kDefaultStore) && password_.IsEmpty();
+    if (!choice_.isNamed || isDefault) {
+        return choice_.failure == 0 ? 0 : ReportFailure(choice_.failure, choice_.failureText);
+    }
+    const StoreType type = type_;
+    const int code = SelectBySubject("*");
+    if (code != 0) {  // the next operation tries again, as the host has asked
+        type_ = type;
+        choice_.isNamed = true;
+        return code;
+    }
+    return PreferKey();
+}
+
+int CertStore::PreferKey() {
+    const CertificatePtr before = GetSelected();
+    selection_.PreferKey();
+    if (GetSelected() != before) {
+        platformCertificate_ = nullptr;
+        texts_.clear();
+    }
+    return TakeSubject();
 }
 
 int CertStore::CheckStoreType(StoreType requested) {
@@ -68,6 +109,10 @@ int CertStore::CheckStoreType(StoreType requested) {
 }
 
 int CertStore::SelectBySubject(std::string_view subject, ByteString* trace) {
+    return NoteChoice(FindBySubject(subject, trace));
+}
+
+int CertStore::FindBySubject(std::string_view subject, ByteString* trace) {
     SecretString wanted;
     RETURN_IF_ERROR(subject_.Assign(subject));
     // Hosts give back the subject that they were shown, which is UTF-8 whatever the page.
@@ -222,6 +267,7 @@ int CertStore::CopyFrom(const CertStore& source) {
         return 0;
     }
     Select(source.selection_);
+    choice_ = source.choice_;
     systemStore_ = source.systemStore_;
     platformCertificate_ = source.platformCertificate_;
     type_ = source.type_;

@@ -14,6 +14,9 @@
 
 class CertStore : public ObjectBase {
 public:
+    // Of the user. Hosts find its name in their properties, so it alone asks for nothing.
+    static constexpr std::string_view kDefaultStore = "MY";
+
     // --- Selecting. Password and subject are texts of the code page. The trace may be null; it
     // gets the formats that were tried. After a failure nothing is selected. ---
 
@@ -25,6 +28,8 @@ public:
 
     // For owners whose properties come one by one. The selection stays until the next one is made.
     [[nodiscard]] int SetStore(std::string_view store) { return store_.Replace(store); }
+    // The same for a host, who may leave it at that: see SelectNamed.
+    [[nodiscard]] int NameStore(std::string_view store);
     [[nodiscard]] int SetPassword(std::string_view text) { return password_.Replace(text); }
     void SetStoreType(StoreType type) { type_ = type; }
     // Opens that store anew; the type becomes the recognised one. In a system store the empty
@@ -33,6 +38,13 @@ public:
     // Takes a certificate or key in any format without password, never a file's name, and selects
     // the first entry. Nothing happens for no bytes.
     [[nodiscard]] int Open(std::string_view bytes);
+    // For an operation that is about to use the selection. Of a store that was named behind it, and
+    // is not the default one, this selects the first certificate that has its key. What
+    // SelectBySubject or Open has failed to find never counts as absent: that failure is the result
+    // until the host has chosen again.
+    [[nodiscard]] int SelectNamed();
+    // The first one with its private key, if any has one.
+    [[nodiscard]] int PreferKey();
     // Among the open entries: the index of the one with that certificate, or -1.
     int SelectByEncoded(std::string_view bytes);
     // Selects that certificate, and its key, if the system store has it; else nothing changes.
@@ -144,7 +156,9 @@ private:
     };
 
     void Select(StoreSelection selection);
+    int NoteChoice(int code);
     int TakeSubject();
+    int FindBySubject(std::string_view subject, ByteString* trace);
     [[nodiscard]] int OpenWithPassword(ByteString* trace);
     int OpenContents(const StoreInput& input, ByteString* trace);
     int SelectInContents(std::string_view subject);
@@ -163,6 +177,14 @@ private:
     SecretString store_;
     SecretString password_;
     ByteString subject_;
+
+    // What the host has asked for and not got.
+    struct Choice {
+        bool isNamed = false;  // a store, and nothing in it
+        int failure = 0;
+        std::string failureText;
+    };
+    Choice choice_;
 
     StoreSelection selection_;
     std::shared_ptr<const SystemStore> systemStore_;

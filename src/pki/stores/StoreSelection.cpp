@@ -113,6 +113,19 @@ int StoreSelection::SelectByEncoded(std::string_view der) {
     return -1;
 }
 
+void StoreSelection::PreferKey() {
+    for (int i = 0; !HasPrivateKey() && !IsEmpty() && i < std::ssize(contents_->Entries()); i++) {
+        const StoreEntry& entry = contents_->Entries()[i];
+        for (int inside = 0; inside < entry.CertificateCount(); inside++) {
+            if (const KeyPtr key = entry.KeyAt(inside); key != nullptr && key->HasPrivateKey()) {
+                entryIndex_ = i;
+                certificateIndex_ = inside;
+                return;
+            }
+        }
+    }
+}
+
 const StoreEntry* StoreSelection::GetSelectedEntry() const {
     return contents_ == nullptr || contents_->Entries().empty()
                ? nullptr

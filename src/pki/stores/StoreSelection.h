@@ -24,6 +24,8 @@ public:
     [[nodiscard]] bool SelectBySubject(std::string_view subject);
     // The index of the entry with that DER, or -1.
     int SelectByEncoded(std::string_view der);
+    // The first one that has its private key, unless the selection has its own, or none has.
+    void PreferKey();
 
     // Null when there is none.
     const StoreContents* Contents() const { return contents_.get(); }
