@@ -6,6 +6,29 @@ constexpr int kNoPrivateKey = 290;
 
 }  // namespace
 
+int CertificateSlot::LoadNamed() {
+    if (profile_) {
+        return 0;
+    }
+    if (!isStoreNamed_ || NamesDefaultStore()) {
+        return loadFailure_ == 0 ? 0 : ReportFailure(loadFailure_, loadFailureText_);
+    }
+    own_.SetCodePage(GetCodePage());
+    RETURN_IF_ERROR(TakeChoice(own_.SetCertSubject("*")));
+    RETURN_IF_ERROR(missingKeyText_ == nullptr ? 0 : own_.Store().PreferKey());
+    RETURN_IF_ERROR(RequirePrivateKey());
+    isStoreNamed_ = false;  // until then each operation tries anew
+    return 0;
+}
+
+// Hosts find its name in the property, so it alone asks for nothing.
+bool CertificateSlot::NamesDefaultStore() {
+    std::string_view store;
+    (void)own_.GetCertStore(store);
+    return store == CertManager::kDefaultStore && own_.GetCertStoreType() == StoreType::User &&
+           IsEmptyStr(own_.GetCertStorePassword());
+}
+
 int CertificateSlot::TakeFromProfile(const CertManager& source) {
     auto copy = std::make_unique<CertManager>();
     RETURN_IF_ERROR(ReportResultOf(*this, *copy, copy->CopySelectionFrom(source)));
@@ -20,6 +43,7 @@ void CertificateSlot::DropProfile() {
 }
 
 int CertificateSlot::CopyFrom(const CertManager& source) {
+    isStoreNamed_ = false;
     const int code = TakeChoice(own_.CopySelectionFrom(source));
     DropProfile();
     return code != 0 ? code : RequirePrivateKey();
@@ -46,12 +70,20 @@ int CertificateSlot::GetEncoded(std::string_view& pem) {
 int CertificateSlot::SetEncoded(std::string_view bytes) {
     const SecretString copy(bytes);
     DropProfile();
+    isStoreNamed_ = isStoreNamed_ && copy.IsEmpty();
     return TakeChoice(own_.SetCertEncoded(copy.View()));
 }
 
 int CertificateSlot::SetStore(std::string_view store) {
-    RETURN_IF_ERROR(own_.SetCertStore(store));
-    RETURN_IF_ERROR(profile_ ? profile_->SetCertStore(store) : 0);
+    const SecretString copy(store);
+    std::string_view loaded;
+    (void)Loaded().GetCertStore(loaded);
+    if (const bool isLoaded = HasCertificate() && copy.Equals(loaded); !isLoaded) {
+        RETURN_IF_ERROR(copy.IsEmpty() ? 0 : TakeOverProfile());
+        isStoreNamed_ = !copy.IsEmpty();
+    }
+    RETURN_IF_ERROR(own_.SetCertStore(copy.View()));
+    RETURN_IF_ERROR(profile_ ? profile_->SetCertStore(copy.View()) : 0);
     ForgetSigner();
     return 0;
 }
@@ -74,6 +106,7 @@ void CertificateSlot::SetStoreType(StoreType type) {
 int CertificateSlot::SetSubject(const char* subject) {
     const ByteString copy(ViewOf(subject));
     RETURN_IF_ERROR(TakeOverProfile());
+    isStoreNamed_ = false;
     own_.SetCodePage(GetCodePage());
     RETURN_IF_ERROR(TakeChoice(own_.SetCertSubject(copy.Data())));
     return RequirePrivateKey();
@@ -87,10 +120,8 @@ int CertificateSlot::TakeOverProfile() {
 }
 
 int CertificateSlot::TakeChoice(int code) {
-    loadFailure_.reset();
-    if (ReportResultOf(*this, own_, code) != 0) {
-        loadFailure_ = LastErrorText();
-    }
+    loadFailure_ = ReportResultOf(*this, own_, code);
+    loadFailureText_ = code == 0 ? "" : LastErrorText();
     return code;
 }
 

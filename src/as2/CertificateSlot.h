@@ -5,7 +5,6 @@
 #pragma once
 
 #include <memory>
-#include <optional>
 #include <string>
 #include <string_view>
 
@@ -18,12 +17,12 @@ public:
     explicit CertificateSlot(const char* missingKeyText) : missingKeyText_(missingKeyText) {}
 
     // --- What the host or a profile has set. Lists share it: `list.Add(slot.Selection())`. ---
+    // Before an operation asks the other two. Of a store that the host has named behind its last
+    // choice, and that is not the default one, this selects the first certificate: of our own the
+    // first with its key. What could not be loaded never counts as absent: that is the result.
+    [[nodiscard]] int LoadNamed();
     bool HasCertificate() const { return Loaded().HasCertificate(); }
     const CertStore& Selection() const { return Loaded().Store(); }
-    // Why the host's last choice could not be loaded, or null. The slot then holds nothing.
-    const std::string* LoadFailure() const {
-        return profile_ || !loadFailure_ ? nullptr : &*loadFailure_;
-    }
 
     // --- Profiles. A selection by the host ends the profile's, and stays. ---
     [[nodiscard]] int TakeFromProfile(const CertManager& source);
@@ -53,10 +52,13 @@ private:
     int TakeOverProfile();
     int TakeChoice(int code);
     int RequirePrivateKey();
+    bool NamesDefaultStore();
 
     const char* missingKeyText_ = nullptr;
     CertManager own_;
-    std::optional<std::string> loadFailure_;
+    bool isStoreNamed_ = false;
+    int loadFailure_ = 0;
+    std::string loadFailureText_;
     std::unique_ptr<CertManager> profile_;
     std::unique_ptr<CertManager> signer_;
 };

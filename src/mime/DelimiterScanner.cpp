@@ -19,7 +19,8 @@ std::size_t CommonLength(std::string_view a, std::string_view b) {
 
 }  // namespace
 
-DelimiterScanner::DelimiterScanner(std::string_view boundary) : pattern_("\r\n--") {
+DelimiterScanner::DelimiterScanner(std::string_view boundary, LineEnd lineEnd)
+    : pattern_("\r\n--"), lineEnd_(lineEnd) {
     pattern_ += boundary;
     StartMatching(kAtLineStart);
 }
@@ -107,7 +108,8 @@ std::string_view DelimiterScanner::Match(std::string_view& input, bool last) {
         state_ = State::BehindDash;
         return {};
     }
-    if (heldTo_ == pattern.size() && (input.empty() || IsFoldChar(input[0]))) {
+    if (heldTo_ == pattern.size() &&
+        (input.empty() || IsFoldChar(input[0]) || lineEnd_ == LineEnd::IsIgnored)) {
         state_ = State::InDelimiterLine;
         wasLineBlank_ = true;
         return {};

@@ -19,8 +19,12 @@ public:
         Closing,    // everything behind it is passed over
     };
 
+    // A stranger may have changed what stands behind a boundary. Where nothing may depend on that,
+    // the line ends the part whatever follows.
+    enum class LineEnd { IsChecked, IsIgnored };
+
     // The boundary is one of FindBoundary: it holds no CR or LF.
-    explicit DelimiterScanner(std::string_view boundary);
+    explicit DelimiterScanner(std::string_view boundary, LineEnd lineEnd = LineEnd::IsChecked);
 
     // Takes the next thing from the front of the input; `last` says that no input follows it.
     // `content` is never empty with Found::Content, and lies in the input or in the scanner.
@@ -39,6 +43,7 @@ private:
     void StartMatching(std::size_t at);
 
     std::string pattern_;  // CR LF, "--" and the boundary
+    LineEnd lineEnd_;
     State state_ = State::Matching;
     // What is held back is always a piece of the pattern, so nothing is copied.
     std::size_t heldFrom_ = 0;

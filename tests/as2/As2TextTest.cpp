@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "as2/receiver/payload/PayloadNames.h"
+
 namespace {
 
 TEST(As2TextTest, QuotesNamesAndReadsThemBack) {
@@ -28,6 +30,19 @@ TEST(As2TextTest, MakesFileNamesThatStayInTheirFolder) {
     EXPECT_EQ(name.View(), "ab_c-1");
     ASSERT_EQ(HashLogName("abc", name), 0);
     EXPECT_EQ(name.View(), "a9993e364706816aba3e25717850c26c9cd0d89d");  // sha1sum
+}
+
+// A folder with a thousand files of one name cost a message four times as long.
+TEST(As2TextTest, AFreeNameIsFoundWithFewQuestions) {
+    for (const int taken : {0, 1, 2, 3, 9, 500, 1000, 1001}) {
+        int questions = 0;
+        EXPECT_EQ(payload_names::FindFreeAttempt([&](int attempt) {
+                      ++questions;
+                      return attempt < taken;
+                  }),
+                  taken);
+        EXPECT_LE(questions, 22);
+    }
 }
 
 TEST(As2TextTest, MasksSecretsInHeaders) {

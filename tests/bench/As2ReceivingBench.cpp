@@ -86,6 +86,25 @@ TEST_F(As2ReceivingBench, Memory) {
     Print("as an attachment", Receive());
 }
 
+// Without a label they are hashed in both forms.
+TEST_F(As2ReceivingBench, TextWithBareLineFeeds) {
+    std::string lines;
+    while (lines.size() < 256 << 20) {
+        lines += "LIN+1++4711:EN'QTY+21:100'PRI+AAA:2.50'MOA+203:250.00'\n";
+    }
+    std::ofstream(payload_, std::ios::binary) << lines;
+    for (const char* label : {"1", "0"}) {
+        WriteRequest([&](SenderHost& sender) {
+            sender.Config(std::string("SendContentTransferEncoding=") + label);
+        });
+        double seconds = 1e9;
+        for (int round = 0; round < 3; ++round) {
+            seconds = std::min(seconds, Receive());
+        }
+        Print(*label == '1' ? "256 MB of lines, binary" : "256 MB of lines, no label", seconds);
+    }
+}
+
 // With signed receipts and folders in memory. As a host would, it takes each file away.
 TEST_F(As2ReceivingBench, SmallMessages) {
     constexpr int kMessages = 2000;

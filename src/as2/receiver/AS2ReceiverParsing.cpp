@@ -19,10 +19,13 @@ using Clock = std::chrono::steady_clock;
 namespace {
 
 // How far decrypted bytes were understood still shows in some hundred microseconds, and a patient
-// stranger could measure them.
-void EvenOutSince(Clock::time_point start) {
-    constexpr std::chrono::microseconds kStep(2000), kLongestWakeUp(300);
-    const Clock::time_point end = start + ((Clock::now() - start) / kStep + 1) * kStep;
+// stranger could measure them. The step is far above the time that such a body takes: whoever could
+// make a message last just as long as the step would turn those microseconds into another one.
+void EvenOutSince(Clock::time_point start, std::int64_t bodySize) {
+    constexpr std::chrono::microseconds kLeast(2000), kLongestWakeUp(300);
+    constexpr std::int64_t kBytesPerMicrosecond = 50;
+    const auto step = kLeast + std::chrono::microseconds(bodySize / kBytesPerMicrosecond);
+    const Clock::time_point end = start + ((Clock::now() - start) / step + 1) * step;
     std::this_thread::sleep_until(end - kLongestWakeUp);
     while (Clock::now() < end) {  // how late a sleeper wakes up depends on what it did before
     }
@@ -65,13 +68,16 @@ int AS2Receiver::Parse() {
     } catch (const std::bad_alloc&) {  // it must not leave the status 0 behind
         verdict = Refusal{kOutOfMemory.code, kOutOfMemory.text};
     }
+    const auto bodySize = static_cast<std::int64_t>(body_->BytesRead());
     body_.reset();
     if (verdict) {
         request_.status |= verdict->bits;
-        WriteLog(LogCategory::Errors, ".err", {"\r\nERROR: ", verdict->text, "\r\n"});
-        LogStatus({"\r\nERROR: ", verdict->text, "\r\n"});
+        const std::string cause =
+            verdict->hiddenCause.empty() ? "" : "Cause: " + verdict->hiddenCause + "\r\n";
+        WriteLog(LogCategory::Errors, ".err", {"\r\nERROR: ", verdict->text, "\r\n", cause});
+        LogStatus({"\r\nERROR: ", verdict->text, "\r\n", cause});
         if (verdict->text == kCannotDecrypt.text) {
-            EvenOutSince(start);
+            EvenOutSince(start, bodySize);
         }
     }
     return Report(verdict);
@@ -79,6 +85,11 @@ int AS2Receiver::Parse() {
 
 Verdict AS2Receiver::Receive() {
     StartLog();
+    for (const Verdict& failure : {certificates_.LoadOwn(), certificates_.LoadSigners()}) {
+        if (failure) {
+            return failure;
+        }
+    }
     Arrival arrival{{*this, options_, certificates_}};
     const bool resumes =
         !body_->IsFile() && !options_.restartDirectory.empty() && !headers_.Get("Etag").empty();
@@ -109,11 +120,8 @@ Verdict AS2Receiver::Receive() {
 }
 
 Verdict AS2Receiver::TakeMessage(Arrival& arrival, InputStream& body) {
-    if (arrival.isProtected) {
-        if (Verdict verdict = ProcessPayload(arrival, body)) {
-            return MapDecodingFailure(options_, std::move(*verdict));
-        }
-    } else if (Verdict verdict = ProcessPlainPayload(arrival, body)) {
+    if (Verdict verdict = arrival.isProtected ? ProcessPayload(arrival, body)
+                                              : ProcessPlainPayload(arrival, body)) {
         return verdict;
     }
     request_.mic = arrival.decoder.mic;
@@ -132,7 +140,9 @@ Verdict AS2Receiver::HideCause(Refusal refusal, std::uint32_t status) {
     request_.mic.clear();
     request_.warning.clear();
     request_.isReceipt = false;
-    return MapDecodingFailure(options_, {kCannotDecrypt.code, kCannotDecrypt.text});
+    Refusal hidden = MapDecodingFailure(options_, {kCannotDecrypt.code, kCannotDecrypt.text});
+    hidden.hiddenCause = std::move(refusal.text);
+    return hidden;
 }
 
 Verdict AS2Receiver::RefuseReceipt(std::string_view entityHeaders) {
@@ -174,7 +184,12 @@ Verdict AS2Receiver::ProcessPayload(Arrival& arrival, InputStream& body) {
     decoded = decoded ? decoded : RefuseReceipt(decoder.entityHeaders);
     arrival.isExchange = IsCertificateExchange(decoder.entityHeaders);
     if (Verdict announced = AnnouncePayload(arrival, decoder.entityHeaders); decoded || announced) {
-        return decoded ? decoded : announced;
+        if (!decoded) {
+            return announced;
+        }
+        Refusal refusal = MapDecodingFailure(options_, std::move(*decoded));
+        refusal.hiddenCause = std::move(decoder.hiddenCause);
+        return refusal;
     }
     if (Verdict verdict = arrival.ContentFailure()) {
         return verdict;

@@ -117,8 +117,9 @@ int AS2Receiver::BuildMdnEntity(std::string_view headers, std::string_view notif
 
     std::string entityHeaders = kReportType;
     const bool wantsSignature = !MdnSigningProtocol(options_, request_).empty();
-    const bool canSign = certificates_.own[ReceiverCertificates::kDecrypting].HasCertificate() ||
-                         certificates_.own[ReceiverCertificates::kSigning].HasCertificate();
+    const bool canSign = !certificates_.LoadOwn() &&
+                         (certificates_.own[ReceiverCertificates::kDecrypting].HasCertificate() ||
+                          certificates_.own[ReceiverCertificates::kSigning].HasCertificate());
     RETURN_IF_ERROR(wantsSignature && canSign ? SignReceipt(entityHeaders, report.message) : 0);
 
     // The arguments may be texts of the last receipt, so it is replaced only now.
@@ -156,7 +157,7 @@ int AS2Receiver::SignReceipt(std::string& headers, ByteString& body) {
             RETURN_IF_ERROR(processor.SetStoreType(signer.Selection().GetStoreType()));
             RETURN_IF_ERROR(processor.certificate.CopyFrom(signer.Selection()));
         }
-        RETURN_IF_ERROR(processor.SetSigningHash(MdnMicAlgorithmName(options_, request_)));
+        RETURN_IF_ERROR(processor.SetSigningHash(ReceiptSignatureDigest(options_, request_)));
         return processor.Run(SmimeOperation::Sign);
     };
     RETURN_IF_ERROR(ReportResultOf(*this, processor, sign()));

@@ -11,8 +11,12 @@ Verdict AS2Receiver::Arrival::ContentFailure() const {
     if (code == 0) {
         return {};
     }
+    if (code == kOutOfMemory.code) {
+        return Refusal{code, decoder.content->Cause()};
+    }
     return Refusal{code == kFileCannotCreate ? kIncomingFileFailed : code,
-                   decoder.content->Cause()};
+                   "Unable to write incoming file: " + decoder.content->Cause(),
+                   processing_status::kNotWritten};
 }
 
 // --- Duplicates ---
@@ -105,7 +109,7 @@ Verdict AS2Receiver::Store(Arrival& arrival) {
         delivery.Publish(*arrival.decoder.content, arrival.name.nameOnDisk, path);
     }
     if (Verdict verdict = arrival.ContentFailure()) {
-        return arrival.isProtected ? MapDecodingFailure(options_, std::move(*verdict)) : verdict;
+        return verdict;
     }
     // Nothing may fail behind the marker: the partner's next try is then a duplicate.
     ByteString writtenFile(path);

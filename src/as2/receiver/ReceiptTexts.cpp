@@ -13,6 +13,7 @@ using namespace processing_status;
 namespace {
 
 constexpr std::string_view kPkcs7Signature = "pkcs7-signature";
+constexpr std::string_view kUsualDigest = "sha-256";
 constexpr char kUnexpectedDisposition[] = "processed/Error: unexpected-processing-error";
 
 struct BitText {
@@ -60,6 +61,12 @@ constexpr struct {
                    {false, ""},        {false, "sha-256"}, {false, "sha-384"}, {false, "sha-512"},
                    {false, "sha-224"}, {true, "sha256"}};
 
+const auto& MicChoice(const ReceiverOptions& options) {
+    const bool isKnown =
+        options.micAlgorithm >= 0 && options.micAlgorithm < std::ssize(kMicChoices);
+    return kMicChoices[isKnown ? options.micAlgorithm : 0];
+}
+
 std::string Field(std::string_view name, std::string_view value) {
     return std::string(name) + ": " + OneLine(value) + "\r\n";
 }
@@ -76,11 +83,23 @@ std::string Quoted(std::string_view as2Name) {
 
 std::string_view MdnMicAlgorithmName(const ReceiverOptions& options,
                                      const IncomingRequest& request) {
-    const bool isKnown =
-        options.micAlgorithm >= 0 && options.micAlgorithm < std::ssize(kMicChoices);
-    const auto& choice = kMicChoices[isKnown ? options.micAlgorithm : 0];
-    return choice.prefersRequested ? PickMicAlgorithm(request.requestedMicAlgorithms, choice.name)
-                                   : choice.name;
+    const auto& choice = MicChoice(options);
+    if (!choice.prefersRequested) {
+        return choice.name;
+    }
+    // A signed receipt proves nothing without one. Of a signed message it is the signature's digest
+    // in any case (RFC 4130, section 7.4.3).
+    const bool needsMic = choice.name.empty() && !MdnSigningProtocol(options, request).empty();
+    return PickMicAlgorithm(request.requestedMicAlgorithms, needsMic ? kUsualDigest : choice.name);
+}
+
+std::string_view ReceiptSignatureDigest(const ReceiverOptions& options,
+                                        const IncomingRequest& request) {
+    const auto& choice = MicChoice(options);
+    return choice.prefersRequested || choice.name.empty()
+               ? PickStrongestMicAlgorithm(request.requestedMicAlgorithms,
+                                           options.requiredSignatureAlgorithms, kUsualDigest)
+               : choice.name;
 }
 
 std::string_view MdnSigningProtocol(const ReceiverOptions& options,

@@ -10,6 +10,10 @@
 // Empty when the receipt is to carry no MIC.
 std::string_view MdnMicAlgorithmName(const ReceiverOptions& options,
                                      const IncomingRequest& request);
+// With which it is signed: the strongest digest that the partner names and the host allows for
+// signatures, or the host's own choice.
+std::string_view ReceiptSignatureDigest(const ReceiverOptions& options,
+                                        const IncomingRequest& request);
 // Empty when it is not to be signed.
 std::string_view MdnSigningProtocol(const ReceiverOptions& options, const IncomingRequest& request);
 // The MIC, its algorithm and CR LF; empty without a MIC.

@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "as2/CertificateSlot.h"
+#include "as2/receiver/Refusal.h"
 
 struct ReceiverCertificates {
     static constexpr char kNeedsKey[] = "Certificate must have a private key.";
@@ -16,10 +17,23 @@ struct ReceiverCertificates {
     bool NameTheSigner() const {
         return signers[0].HasCertificate() || signers[1].HasCertificate();
     }
+    // Whenever the host may have chosen others: see CertificateSlot::LoadNamed.
+    Verdict LoadOwn() { return Load({&own[0], &own[1], &own[2], &secondDecrypting}); }
+    Verdict LoadSigners() { return Load({&signers[0], &signers[1]}); }
 
     CertificateSlot own[3]{CertificateSlot(kNeedsKey), CertificateSlot(kNeedsKey),
                            CertificateSlot(kNeedsKey)};
     CertificateSlot secondDecrypting;
     CertificateSlot signers[2];
     CertificateSlot partner;  // only kept
+
+private:
+    static Verdict Load(std::initializer_list<CertificateSlot*> slots) {
+        for (CertificateSlot* slot : slots) {
+            if (Verdict verdict = FailureOf(*slot, slot->LoadNamed())) {
+                return verdict;
+            }
+        }
+        return {};
+    }
 };

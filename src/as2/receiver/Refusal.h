@@ -12,6 +12,8 @@ struct Refusal {
     int code;
     std::string text;
     std::uint32_t bits = processing_status::kUnexpectedError;
+    // For the host's own log: a stranger who learns it can have a captured message decrypted.
+    std::string hiddenCause{};
 };
 
 // Empty when the request has passed.

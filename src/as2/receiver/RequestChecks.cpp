@@ -12,7 +12,6 @@ using namespace processing_status;
 namespace {
 
 constexpr int kDataEndedEarly = 447;
-constexpr int kDuplicateNameRefused = 776;
 constexpr char kNotAuthenticatedText[] = "Unable to authenticate signature: ";
 
 struct NameRule {
@@ -23,8 +22,7 @@ struct NameRule {
 };
 constexpr NameRule kTakenName{"Duplicate-filename-encountered, unique filename generated",
                               "Duplicate document detected, unique filename generated.\r\n",
-                              kDuplicateFileName,
-                              Failure{kDuplicateNameRefused, "Duplicate filename."}};
+                              kDuplicateFileName, Failure{776, "Duplicate filename."}};
 constexpr NameRule kIllegalName{"Illegal filename, unique filename generated",
                                 "Illegal filename, unique filename generated.\r\n",
                                 kIllegalFileName, Failure{777, "Do not accept illegal filename."}};
@@ -42,7 +40,6 @@ constexpr struct {
     {kCmsNotVerified, kNotAuthenticated, 732, kNotAuthenticatedText},
     {kCmsDecodingFailed, kNotDecrypted, 712, ""},
     {2, kNotAuthenticated, 731, kNotAuthenticatedText},
-    {kIncomingFileFailed, kNotWritten, kIncomingFileFailed, "Unable to write incoming file: "},
 };
 
 Verdict UnlessAllowed(const ReceiverOptions& options, IncomingRequest& request, Refusal refusal) {
@@ -148,9 +145,6 @@ Verdict CheckPartnerAndSecurity(const ReceiverOptions& options, const Protection
 }
 
 Refusal MapDecodingFailure(const ReceiverOptions& options, Refusal failure) {
-    if (failure.code == kDuplicateNameRefused) {
-        return failure;
-    }
     failure.bits |= kUnexpectedError;
     if (failure.code == kDataEndedEarly) {
         return MapEarlyEnd(options, std::move(failure));

@@ -30,6 +30,6 @@ inline constexpr Failure kReceiptPosted{
                                               const Protection& protection,
                                               std::string_view as2From, std::string_view as2To);
 
-// Gives a failure of a protected message the code, text and bits that hosts and partners know.
+// Gives a failure of the decoder the code, text and bits that hosts and partners know.
 Refusal MapDecodingFailure(const ReceiverOptions& options, Refusal failure);
 Refusal MissingData();

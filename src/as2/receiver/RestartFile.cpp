@@ -95,7 +95,7 @@ Verdict RestartFile::AddPiece(InputStream& piece, const ContentRange& range) con
     }
     code = code != 0 ? code : file.Finish();
     if (code != 0) {
-        return Refusal{code, "Unable to write log file"};
+        return Refusal{code, "Unable to write log file", processing_status::kNotWritten};
     }
     // What was cut off is then no old tail, but a part of this very request.
     return end > longest ? NotWritten() : Verdict();

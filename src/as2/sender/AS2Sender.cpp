@@ -147,7 +147,9 @@ const char* AS2Sender::GetEncryptionAlgorithm() {
     const std::string_view oid = AlgorithmNameToOid(options_.encryptionAlgorithm.View());
     const auto* row =
         std::ranges::find_if(kCipherNames, [&](const auto& known) { return known.oid == oid; });
-    shownEncryption_ = row != std::end(kCipherNames) ? row->name : OidToAlgorithmName(oid);
+    // Any other as it was written: RC2 has one identifier for keys of three lengths.
+    shownEncryption_ =
+        row != std::end(kCipherNames) ? row->name : options_.encryptionAlgorithm.View();
     return shownEncryption_.c_str();
 }
 
@@ -187,7 +189,6 @@ int AS2Sender::ResetMessage() {
     receipt.Reset();
     receiptSignerCert.ForgetSigner();
     mic_ = {};
-    lastMessageId_.clear();
     expectedId_.reset();
     isIdSpent_ = false;
     NewMessageId();

@@ -149,7 +149,7 @@ private:
     int AttachLog(std::string_view extension);
     int ProtectContent(OutgoingContent& content);
     int SetUpProtection();
-    int CheckLoaded(const CertificateSlot& slot);
+    int LoadNamed(CertificateSlot& slot);
     int AddRecipient(CertificateList& list, int index);
     int Protect(const OutgoingContent& content);
     int SpoolRequest();
@@ -233,8 +233,9 @@ private:
     std::string payloadOfEtag_;  // empty for one that the host has written
 
     ContentMic mic_;
-    std::string lastMessageId_;
-    bool isIdSpent_ = false;  // MessageId shows the id of a receipt or a restart set
+    // MessageId shows that of a message which was built, or which a receipt names. Partners refuse
+    // a second message with it, so only the host may send one.
+    bool isIdSpent_ = false;
     // What VerifyReceipt compares with: MessageId itself shows what the receipt claims.
     std::optional<std::string> expectedId_;
     bool isExpectedIdOfPost_ = false;

@@ -6,6 +6,7 @@
 #include "as2/sender/VerificationData.h"
 #include "mime/headers/HeaderFields.h"
 #include "mime/headers/HeaderFolding.h"
+#include "mime/smime/EntityHeaders.h"
 #include "runtime/codec/CodecInputStream.h"
 #include "runtime/codec/Codecs.h"
 
@@ -61,10 +62,14 @@ int AS2Sender::BuildRequest(CemKind exchange, bool logsRequest) {
                                               : content.OpenExchange(exchange));
     message.body = content.TakeStream();
     RETURN_IF_ERROR(BuildHeaderBlock(*this, options_, message.headers));
-    lastMessageId_ = messageId.View();
-    expectedId_ = lastMessageId_;
+    expectedId_ = messageId.View();
+    isIdSpent_ = true;
     isExpectedIdOfPost_ = true;
+    RETURN_IF_ERROR(LoadNamed(signingCert));
     message.expected = CurrentExpectation();
+    if (message.expected.isRequested && message.expected.signersFailure != 0) {
+        return ReportFailure(message.expected.signersFailure, message.expected.signersText);
+    }
     message.as2To = as2To.View();
     message.mdnTo = mdnTo.View();
     message.customData = customData_.View();
@@ -103,7 +108,7 @@ int AS2Sender::StartRequest() {
     // Before the log, which may be named after it. A receipt can leave any text, or none.
     if (isIdSpent_ && (messageId.IsEmpty() || !IsSafeHeaderValue(messageId.View()))) {
         NewMessageId();
-    } else if (isIdSpent_ || messageId.Equals(lastMessageId_)) {
+    } else if (isIdSpent_) {
         RETURN_IF_ERROR(RenewMessageId());
     }
     isIdSpent_ = false;
@@ -176,7 +181,6 @@ int AS2Sender::SetUpProtection() {
     const std::string_view digest = options_.signatureAlgorithm.View();
     RETURN_IF_ERROR(protection.SetSigningAlgorithm(
         layers.sign ? digest : PickMicAlgorithm(outgoing_->expected.mdnOptions, digest)));
-    RETURN_IF_ERROR(profileSigner_.HasCertificate() ? 0 : CheckLoaded(signingCert));
     RETURN_IF_ERROR(protection.SetEncryptionAlgorithm(options_.encryptionAlgorithm.View()));
     RETURN_IF_ERROR(protection.oaepHash.AssignString(options_.oaepHash));
     RETURN_IF_ERROR(protection.oaepMaskHash.AssignString(options_.oaepMaskHash));
@@ -195,10 +199,8 @@ int AS2Sender::SetUpProtection() {
     return 0;
 }
 
-// What could not be loaded never counts as absent.
-int AS2Sender::CheckLoaded(const CertificateSlot& slot) {
-    const std::string* failure = slot.LoadFailure();
-    return failure == nullptr ? 0 : ReportFailure(kCertificateNotLoaded, *failure);
+int AS2Sender::LoadNamed(CertificateSlot& slot) {
+    return slot.LoadNamed() == 0 ? 0 : ReportFailure(kCertificateNotLoaded, slot.LastErrorText());
 }
 
 int AS2Sender::AddRecipient(CertificateList& list, int index) {
@@ -213,6 +215,8 @@ int AS2Sender::Protect(const OutgoingContent& content) {
     const ProtectionLayers& layers = message.layers;
     // The MIC of a plain message covers its content alone, before any base64.
     const bool isPlain = !layers.sign && !layers.compress && !layers.encrypt;
+    message.protection.hashesTextForm =
+        MayChangeLineEnds(isPlain ? content.PlainHeaders(layers.base64) : content.InnerHeaders());
     const int code = message.protection.ProtectMessage(
         std::move(message.body), layers, isPlain ? "" : content.InnerHeaders(), message.body);
     RETURN_IF_ERROR(ReportResultOf(*this, message.protection, code));
@@ -243,6 +247,11 @@ int AS2Sender::SpoolRequest() {
     RETURN_IF_ERROR(hashed.GetDigestBase64(digest));
     ReceiptExpectation& expected = message.expected;
     expected.mic = {std::string(digest.View()), hashed.Algorithm()};
+    if (const std::string_view text = hashed.GetDigestOfText(); !text.empty()) {
+        ByteString textDigest;
+        RETURN_IF_ERROR(textDigest.AppendBase64(text.data(), std::ssize(text)));
+        expected.mic.textDigest = textDigest.View();
+    }
     message.body.reset();
     mic_ = expected.mic;
     if (!message.layers.sign && (!expected.isRequested || expected.mdnOptions.empty())) {
@@ -256,6 +265,7 @@ int AS2Sender::WriteVerificationFile() {
     const ReceiptExpectation& expected = outgoing_->expected;
     VerificationData data;
     RETURN_IF_ERROR(data.mic.Assign(expected.mic.Format()));
+    RETURN_IF_ERROR(data.textMic.Assign(expected.mic.textDigest));
     RETURN_IF_ERROR(data.mdnOptions.Assign(expected.mdnOptions));
     RETURN_IF_ERROR(data.customData.Assign(outgoing_->customData));
     RETURN_IF_ERROR(NameVerificationFile(*expected.messageId));

@@ -42,7 +42,7 @@ int AS2Sender::ProcessReceipt(const ReceiptExpectation& expected) {
 }
 
 int AS2Sender::CollectReceiptSigners(CertificateList& candidates) {
-    RETURN_IF_ERROR(CheckLoaded(receiptSignerCert));
+    RETURN_IF_ERROR(LoadNamed(receiptSignerCert));
     for (const CertificateSlot* slot : {&receiptSignerCert, &secondReceiptSigner_}) {
         if (slot->HasCertificate()) {
             RETURN_IF_ERROR(ReportResultOf(*this, candidates, candidates.Add(slot->Selection())));
@@ -108,6 +108,7 @@ int AS2Sender::ReadVerificationFile(ReceiptExpectation& expected) {
         data.ReadFile(options_.asyncMdnInfoDir.View(), encodedMessageId_.View(), *this));
     RETURN_IF_ERROR(data.customData.IsEmpty() ? 0 : customData_.AssignString(data.customData));
     RETURN_IF_ERROR(expected.mic.Parse(data.mic.View(), *this));
+    expected.mic.textDigest = data.textMic.View();
     expected.mdnOptions = data.mdnOptions.View();
     // Empty values hold for this check alone: the next message still asks for a signature.
     if (!data.mic.IsEmpty()) {

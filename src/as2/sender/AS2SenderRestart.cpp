@@ -72,6 +72,7 @@ int AS2Sender::StoreRestartSet() {
     RETURN_IF_ERROR(info.messageId.Assign(*message.expected.messageId));
     RETURN_IF_ERROR(info.mdnTo.Assign(message.mdnTo));
     RETURN_IF_ERROR(info.mic.Assign(mic_.Format()));
+    RETURN_IF_ERROR(info.textMic.Assign(mic_.textDigest));
     RETURN_IF_ERROR(info.mdnOptions.Assign(message.expected.mdnOptions));
     RETURN_IF_ERROR(info.customData.Assign(message.customData));
     // An equal payload has an equal Etag, but another signing time or another content key.
@@ -125,6 +126,7 @@ int AS2Sender::RestoreFromSet(const RestartSet& set) {
     if (ObjectBase unheard; mic_.Parse(info.mic.View(), unheard) != 0) {
         mic_.digest = info.mic.View();  // no receipt was to repeat it, so it has no algorithm
     }
+    mic_.textDigest = info.textMic.View();
     RETURN_IF_ERROR(ShowValue(PartnerValue::MdnOptions, info.mdnOptions.View()));
     RETURN_IF_ERROR(ShowValue(PartnerValue::MdnTo, info.mdnTo.View()));
     RETURN_IF_ERROR(ShowValue(PartnerValue::MdnDeliveryOption, delivery.View()));

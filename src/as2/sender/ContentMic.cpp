@@ -16,6 +16,7 @@ std::string ContentMic::Format() const {
 }
 
 int ContentMic::Parse(std::string_view text, ObjectBase& owner) {
+    textDigest.clear();
     if (text.empty()) {
         digest.clear();
     }

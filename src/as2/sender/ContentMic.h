@@ -16,6 +16,13 @@ struct ContentMic {
     // Of several lines the last one counts. The empty text empties the digest.
     [[nodiscard]] int Parse(std::string_view text, ObjectBase& owner);
 
+    bool IsDigest(std::string_view text) const {
+        return text == digest || (!textDigest.empty() && text == textDigest);
+    }
+
     std::string digest;  // base64
     MicAlgorithm algorithm = MicAlgorithm::None;
+    // That of the form with CR LF for bare LFs, which a partner's system may have signed or hashed
+    // where we have not called the content binary. Else empty.
+    std::string textDigest{};
 };

@@ -198,7 +198,7 @@ int ReceiptCheck::CheckMic(const ContentMic& sent) {
             kWrongMicAlgorithm,
             {"Unexpected ", shown.View(), " hashing algorithm used. (Check MDNOptions.)"});
     }
-    return digest == sent.digest
+    return sent.IsDigest(digest)
                ? 0
                : owner_.ReportFailure(kAnotherMessage,
                                       {"The Message Integrity Check returned by the server is "

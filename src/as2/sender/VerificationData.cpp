@@ -10,6 +10,7 @@ namespace {
 
 constexpr char kAsyncRoot[] = "AsyncMDNVerificationData";
 constexpr char kRestartRoot[] = "RestartMDNVerificationData";
+constexpr char kTextMic[] = "OriginalTextMIC";
 constexpr char kStartsAtZero[] = "StartsAtZero";
 // The misspelling stays: hosts may compare the text.
 constexpr Failure kNoVerificationFile{
@@ -24,6 +25,7 @@ std::string Line(std::string_view name, const ByteString& text) {
 std::string Format(const VerificationData& data, const std::string& root,
                    const std::string& firstLines) {
     return "<" + root + ">\n" + firstLines + Line("OriginalContentMIC", data.mic) +
+           (data.textMic.IsEmpty() ? "" : Line(kTextMic, data.textMic)) +
            Line("OriginalMDNOptions", data.mdnOptions) +
            (data.customData.IsEmpty() ? "" : Line("CustomData", data.customData)) + "</" + root +
            ">\n";
@@ -35,6 +37,9 @@ int Parse(VerificationData& data, const std::string& root, const ByteString& tex
     RETURN_IF_ERROR(reader.ParseDocument(text));
     if (reader.HasXPath(below + "CustomData")) {
         RETURN_IF_ERROR(reader.ReadText(below + "CustomData", data.customData));
+    }
+    if (reader.HasXPath(below + kTextMic)) {
+        RETURN_IF_ERROR(reader.ReadText(below + kTextMic, data.textMic));
     }
     RETURN_IF_ERROR(reader.ReadText(below + "OriginalContentMIC", data.mic));
     return reader.ReadText(below + "OriginalMDNOptions", data.mdnOptions);

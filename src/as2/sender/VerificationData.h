@@ -23,7 +23,8 @@ struct VerificationData {
     // the same Etag is an older message, with another signing time or another content key.
     ByteString messageId, mdnTo;
     bool startsAtZero = false;
-    ByteString mic;  // as ContentMic formats it
+    ByteString mic;      // as ContentMic formats it
+    ByteString textMic;  // its other digest, if it has one
     ByteString mdnOptions;
     ByteString customData;
 };

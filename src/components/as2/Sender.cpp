@@ -202,9 +202,10 @@ constexpr std::array kRecipientRows{
     PartProperty<&Sender::recipients, &RecipientList::Count, &RecipientList::SetCount>(
         75, "RecipientCertCount", "Certificates for which the message is encrypted, up to 128"),
     RecipientBytes<&Recipient::encoded>(76, "RecipientCertEncoded",
-                                        "PEM or DER; without it, store and subject name it"),
+                                        "PEM or DER; holds until a store or a subject is written"),
     RecipientBytes<&Recipient::store>(77, "RecipientCertStore",
-                                      "Name, file or content of its store"),
+                                      "Name, file or content of its store; the first one in it "
+                                      "counts without a subject"),
     RecipientText<&Recipient::password>(78, "RecipientCertStorePassword", "Password of that store"),
     RecipientRow<&RecipientList::GetStoreType, &RecipientList::SetStoreType>(
         79, "RecipientCertStoreType", "Type of that store, as in CertMgr"),

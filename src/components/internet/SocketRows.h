@@ -99,7 +99,9 @@ constexpr PropertyRow SslCertEncoded(int id) {
 }
 constexpr PropertyRow SslCertStore(int id) {
     return Property<&SocketBase::GetSSLCertStore, &SocketBase::SetSSLCertStore>(
-        id, "SSLCertStore", "Name, file or content of the store with our TLS certificate");
+        id, "SSLCertStore",
+        "Name, file or content of the store with our TLS certificate; the first one with its key "
+        "counts unless a subject is written behind it");
 }
 constexpr PropertyRow SslCertStorePassword(int id) {
     return Property<&SocketBase::GetSSLCertStorePassword, &SocketBase::SetSSLCertStorePassword>(

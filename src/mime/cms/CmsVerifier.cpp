@@ -167,8 +167,15 @@ int CmsVerifier::CmsVerifySignerInfo(const CmsSignerInfo& signer, const ContentD
 
     RETURN_IF_ERROR(TakeContentDigest(digests, result));
     RETURN_IF_ERROR(options_.requireSignedAttributes ? CheckContentType(signer) : 0);
-    RETURN_IF_ERROR(signer.signedAttributesDer.IsEmpty() ? 0 : CheckAttributes(signer, result));
-    RETURN_IF_ERROR(CheckSignature(signer, pss.saltLength, candidates, result));
+    const int code = CheckSignature(signer, pss.saltLength, candidates, result);
+    if (const std::string_view text = digests.GetOfText(result.digest->id);
+        code != 0 && !text.empty()) {
+        Log(2, {"Computed hash with CR LF for bare LFs: ", HexText(text)});
+        RETURN_IF_ERROR(result.contentDigest.Assign(text));
+        RETURN_IF_ERROR(CheckSignature(signer, pss.saltLength, candidates, result));
+    } else if (code != 0) {
+        return code;
+    }
     result.signerCertChain = CertificatesBehind(*result.certificate, signatureCertificates_);
     return 0;
 }
@@ -306,6 +313,7 @@ int CmsVerifier::CheckAttributes(const CmsSignerInfo& signer, VerifiedSignature&
 
 int CmsVerifier::CheckSignature(const CmsSignerInfo& signer, int saltLength,
                                 const Certificates& candidates, VerifiedSignature& result) {
+    RETURN_IF_ERROR(signer.signedAttributesDer.IsEmpty() ? 0 : CheckAttributes(signer, result));
     ByteString hash;
     RETURN_IF_ERROR(signer.GetSignedHash(result.contentDigest.View(), hash));
     for (const CertificatePtr& candidate : candidates) {

@@ -29,6 +29,12 @@ const DigestRow* FindRow(Predicate predicate) {
     return row == std::end(kDigests) ? nullptr : row;
 }
 
+// Where the lower-case text names the digest, with or without its hyphen.
+std::size_t FindName(std::string_view text, const DigestRow& row) {
+    const std::string_view otherName = row.id == MicAlgorithm::Sha1 ? "sha-1" : row.name;
+    return std::min(text.find(row.micName), text.find(otherName));
+}
+
 bool IsInArc(std::string_view oid, std::string_view arc) {
     return oid.starts_with(arc) && (oid.size() == arc.size() || oid[arc.size()] == '.');
 }
@@ -76,15 +82,29 @@ std::string_view PickMicAlgorithm(std::string_view text, std::string_view defaul
     std::string_view picked = defaultName;
     std::size_t first = std::string_view::npos;
     for (const DigestRow& row : kDigests) {
-        const std::string_view otherName = row.id == MicAlgorithm::Sha1 ? "sha-1" : row.name;
-        std::size_t at = lower.View().find(row.micName);
-        at = at != std::string_view::npos ? at : lower.View().find(otherName);
-        if (at < first) {
+        if (const std::size_t at = FindName(lower.View(), row); at < first) {
             first = at;
             picked = row.micName;
         }
     }
     return picked;
+}
+
+std::string_view PickStrongestMicAlgorithm(std::string_view text, std::string_view allowed,
+                                           std::string_view defaultName) {
+    ByteString lowerText(text), lowerAllowed(allowed);
+    lowerText.ToLower();
+    lowerAllowed.ToLower();
+    const DigestRow* strongest = nullptr;
+    for (const DigestRow& row : kDigests) {
+        const bool isAllowed =
+            allowed.empty() || FindName(lowerAllowed.View(), row) != std::string_view::npos;
+        if (isAllowed && FindName(lowerText.View(), row) != std::string_view::npos &&
+            (strongest == nullptr || row.length > strongest->length)) {
+            strongest = &row;
+        }
+    }
+    return strongest == nullptr ? defaultName : strongest->micName;
 }
 
 int DigestBitLength(const HashObject& hash) {

@@ -36,6 +36,10 @@ std::string_view MicNameFromOid(std::string_view oid);
 // The MIC name of the digest that stands first in the text, such as the options of a receipt.
 std::string_view PickMicAlgorithm(std::string_view text, std::string_view defaultName);
 
+// The same for the strongest digest that both texts name; an empty second one allows all.
+std::string_view PickStrongestMicAlgorithm(std::string_view text, std::string_view allowed,
+                                           std::string_view defaultName);
+
 int DigestBitLength(const HashObject& hash);
 // 194 for an identifier that names no digest.
 [[nodiscard]] int DigestWithOid(std::string_view data, std::string_view oid, ByteString& out);

@@ -68,6 +68,22 @@ bool AreEntityHeaders(std::string_view lines) {
     return false;
 }
 
+// Partners that sign a bare document leave out its empty line. EDIFACT is full of colons, but the
+// only name that it can put in front of one is that of its service string.
+bool ArePartHeaders(std::string_view lines) {
+    const auto isNameChar = [](char c) {
+        return IsAsciiLetter(c) || IsAsciiDigit(c) || c == '-' || c == '_' || c == '.';
+    };
+    for (HeaderField field; NextHeaderLine(lines, field);) {
+        const bool isField = field.hasColon && !field.name.empty() && field.name != "UNA" &&
+                             std::ranges::all_of(field.name, isNameChar);
+        if (!isField && !field.text.empty()) {
+            return false;
+        }
+    }
+    return true;
+}
+
 }  // namespace
 
 int EntityType::Parse(std::string_view headers) {
@@ -103,6 +119,20 @@ TransferEncoding TransferEncodingOf(std::string_view headers) {
                : TransferEncoding::SevenBit;
 }
 
+bool MayChangeLineEnds(std::string_view headers) {
+    constexpr std::string_view kMultipart = "multipart/";
+    HeaderField field;
+    if (FindHeaderField(headers, "Content-Transfer-Encoding", field)) {
+        const TransferEncoding encoding = TransferEncodingCode(field.mainValue);
+        return encoding == TransferEncoding::SevenBit || encoding == TransferEncoding::EightBit;
+    }
+    const std::string_view type = FindHeaderField(headers, "Content-Type", field)
+                                      ? Trimmed(field.mainValue)
+                                      : std::string_view();
+    return !EqualsNoCase(type.substr(0, kMultipart.size()), kMultipart) ||
+           EqualsNoCase(type, "multipart/report");
+}
+
 HeaderBlock SplitHeaders(std::string_view entity) {
     HeaderBlock block;
     return EmptyLineSearch().Find(entity, block) && AreEntityHeaders(block.lines) ? block
@@ -117,7 +147,7 @@ int PeekHeaders(FilterInputStream& stream, HeaderBlock& block) {
 
 int PeekPartHeaders(FilterInputStream& stream, HeaderBlock& block) {
     RETURN_IF_ERROR(PeekToEmptyLine(stream, block));
-    block = block.lines.empty() || IsHeaderBlock(block.lines) ? block : HeaderBlock{};
+    block = ArePartHeaders(block.lines) ? block : HeaderBlock{};
     return 0;
 }
 

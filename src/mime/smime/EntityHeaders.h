@@ -16,6 +16,10 @@ struct EntityType {
 };
 
 TransferEncoding TransferEncodingOf(std::string_view headers);
+// Whether a system on the way, or the signer's, may have written other line ends: text that is
+// labelled 7bit or 8bit, or not at all. A multipart without a label may hold binary parts, unless
+// it is a report.
+bool MayChangeLineEnds(std::string_view headers);
 
 // The lines before the first empty one, within 65,536 bytes, are headers only if they all are
 // fields and one name begins with "Content-": partners also protect bare payloads, and a line of
@@ -27,7 +31,8 @@ struct HeaderBlock {
 HeaderBlock SplitHeaders(std::string_view entity);
 // The same for what the stream gives next; nothing is consumed.
 [[nodiscard]] int PeekHeaders(FilterInputStream& stream, HeaderBlock& block);
-// The headers of a part that is no content, whatever their names.
+// The same for a part of a multipart, whose headers end at the first empty line, whatever they are
+// (RFC 2046, section 5.1.1). Only lines that are no fields are content here too.
 [[nodiscard]] int PeekPartHeaders(FilterInputStream& stream, HeaderBlock& block);
 // Whether the lines are printable and all end alike.
 bool AreSoundHeaders(std::string_view lines);

@@ -120,6 +120,9 @@ int MessageProtection::AddLayers(Stream& top, const ProtectionLayers& layers,
     micStream_ = hashed.get();
     RETURN_IF_ERROR(hashed->Init(top.release(), entityHeaders_.View(),
                                  MicAlgorithmFromOid(signingAlgorithm.View())));
+    if (hashesTextForm) {
+        hashed->AddTextForm();
+    }
     entityHeaders_.Clear();
     if (layers.sign) {
         const bool base64 = layers.base64 && !layers.encrypt && !compressesLast;

@@ -41,7 +41,8 @@ struct ProtectionSettings {
     ByteString oaepParams;          // the label, in hexadecimal
     int recipientInfoType = 0;      // 0: issuer and serial number, else subject key identifier
 
-    bool compressFirst = false;  // the signature then covers the compressed entity
+    bool hashesTextForm = false;  // the MIC stream also has the digest with CR LF for bare LFs
+    bool compressFirst = false;   // the signature then covers the compressed entity
     // The content is given the Content-Transfer-Encoding that its headers name.
     bool transferEncodeInput = false;
     LogSink* logger = nullptr;

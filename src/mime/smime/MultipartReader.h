@@ -8,8 +8,9 @@
 class MultipartReader : public FilterInputStream {
 public:
     // The source is borrowed.
-    MultipartReader(FilterInputStream& source, std::string_view boundary)
-        : body_(source), scanner_(boundary) {}
+    MultipartReader(FilterInputStream& source, std::string_view boundary,
+                    DelimiterScanner::LineEnd lineEnd)
+        : body_(source), scanner_(boundary, lineEnd) {}
 
     // Drops the rest of this part. 447 when no other follows.
     [[nodiscard]] int NextPart();

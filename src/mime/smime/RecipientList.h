@@ -1,4 +1,6 @@
 // Those for whom a message is encrypted, as the host names them. Each message loads them anew.
+// Encoded bytes hold until a store or a subject is written; without a subject, a store that is
+// named gives its first certificate.
 #pragma once
 
 #include <algorithm>
@@ -23,8 +25,10 @@ public:
     // The list has the text of a failure.
     [[nodiscard]] int AddTo(CertificateList& list, int index) const {
         const Recipient& one = At(index);
+        const bool takesFirst = one.subject.IsEmpty() && NamesStore(one);
         return list.Add(CertificateDescription{one.store.View(), one.type, one.password.View(),
-                                               one.subject.View(), one.encoded.View()});
+                                               takesFirst ? "*" : one.subject.View(),
+                                               one.encoded.View()});
     }
 
     // --- The properties; their rows check the index. ---
@@ -35,7 +39,13 @@ public:
     }
     template <auto kField>
     [[nodiscard]] int SetBytes(int index, std::string_view bytes) {
-        return (At(index).*kField).Replace(bytes);
+        Recipient& one = At(index);
+        RETURN_IF_ERROR((one.*kField).Replace(bytes));
+        if ((kField == &Recipient::store && NamesStore(one)) ||
+            (kField == &Recipient::subject && !bytes.empty())) {
+            one.encoded.Wipe();
+        }
+        return 0;
     }
     template <auto kField>
     const char* GetText(int index) const {
@@ -49,6 +59,9 @@ public:
     void SetStoreType(int index, StoreType type) { At(index).type = type; }
 
 private:
+    static bool NamesStore(const Recipient& one) {
+        return !one.store.IsEmpty() && !one.store.Equals(CertManager::kDefaultStore);
+    }
     const Recipient& At(int index) const { return recipients_[static_cast<std::size_t>(index)]; }
     Recipient& At(int index) { return recipients_[static_cast<std::size_t>(index)]; }
 

@@ -218,15 +218,16 @@ int SmimeDecodeChain::OpenVerification(Layers& layers) {
     layers.stages.push_back(&layers.verification.emplace(layers.Body(), layers.type, options));
     layers.micalg = std::move(layers.type.micalg);
     layers.result.signedHeaders = std::move(layers.headers);
-    RETURN_IF_ERROR(EnterEntity(layers));
+    const bool isPart = layers.type.kind == EntityKind::MultipartSigned;
+    RETURN_IF_ERROR(EnterEntity(layers, isPart ? PeekPartHeaders : PeekHeaders));
     LogText(log, 1, {"Finished verifying"});
     return 0;
 }
 
 // The headers around a layer are not protected by it, so none of them speak for what is inside.
-int SmimeDecodeChain::EnterEntity(Layers& layers) {
+int SmimeDecodeChain::EnterEntity(Layers& layers, HeaderPeek peek) {
     HeaderBlock block;
-    RETURN_IF_ERROR(ReportResultOf(*this, layers.Top(), PeekHeaders(layers.Top(), block)));
+    RETURN_IF_ERROR(ReportResultOf(*this, layers.Top(), peek(layers.Top(), block)));
     if (layers.IsExposed() && !AreSoundHeaders(block.lines)) {
         return ReportFailure(kMessageMalformed);
     }

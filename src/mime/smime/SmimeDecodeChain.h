@@ -12,6 +12,7 @@
 #include "mime/cms/CertificateList.h"
 #include "mime/cms/MicAlgorithm.h"
 #include "mime/cms/SmimeDecodeEvents.h"
+#include "mime/smime/EntityHeaders.h"
 #include "runtime/io/InputStream.h"
 
 // A result other than 0 ends the work with 304.
@@ -112,6 +113,7 @@ public:
 
 private:
     struct Layers;
+    using HeaderPeek = int (*)(FilterInputStream& stream, HeaderBlock& block);
 
     int Decode(Layers& layers);
     int HideCause(Layers& layers, int code);
@@ -119,7 +121,7 @@ private:
     int OpenDecryption(Layers& layers);
     int OpenDecompression(Layers& layers);
     int OpenVerification(Layers& layers);
-    int EnterEntity(Layers& layers);
+    int EnterEntity(Layers& layers, HeaderPeek peek = PeekHeaders);
     int ReadContent(Layers& layers);
     int HandOut(InputStream& content, ByteString& output);
     int AppendOutput(std::string_view block, ByteString& output);

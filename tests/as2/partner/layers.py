@@ -36,6 +36,11 @@ def mic(data, digest):
     return f"{text}, {DIGESTS[digest]}"
 
 
+def as_text(data):
+    """The form that partners sign who write their system's line ends only when they send."""
+    return re.sub(rb"(?<!\r)\n", b"\r\n", bytes(data))
+
+
 def first_digest(text):
     """The first digest that a text such as the options of a receipt names, or None."""
     names = re.findall(r"md5|sha(?:1|224|256|384|512)", text.lower().replace("sha-", "sha"))
@@ -53,9 +58,9 @@ def signature(entity, signer, digest, pss, more=()):
     return cms([*arguments, *more], bytes(entity))
 
 
-def sign(entity, signer, digest, pss=False, folded=False, more=()):
+def sign(entity, signer, digest, pss=False, folded=False, more=(), signed=None):
     part = leaf('application/pkcs7-signature; name="smime.p7s"',
-                signature(entity, signer, digest, pss, more), "base64")
+                signature(signed or entity, signer, digest, pss, more), "base64")
     kind = f'multipart/signed; protocol="application/pkcs7-signature"; micalg={DIGESTS[digest]}'
     return multipart(kind, [entity, part], folded)
 

@@ -43,6 +43,10 @@ def make(options):
         if step == "sign":
             entity = layers.sign(entity, signer, digest, "pss" in options, "folded" in options,
                                  options.get("cms", "").split())
+        elif step == "sign-text":
+            text = layers.as_text(entity)
+            expected = layers.mic(text, digest)
+            entity = layers.sign(entity, signer, digest, signed=text)
         elif step == "sign-inside":
             entity = layers.sign_inside(entity, signer, digest, "pss" in options, outer)
         elif step == "compress":
@@ -92,6 +96,7 @@ def read(request, options):
         entity = Entity.parse(raw)
     asked = layers.first_digest(request.get("Disposition-Notification-Options"))
     facts.setdefault("mic", layers.mic(raw, asked or "sha1"))
+    facts["text-mic"] = layers.mic(layers.as_text(raw), facts.get("digest", asked or "sha1"))
     facts["layers"] = ",".join(steps)
     return entity, facts
 

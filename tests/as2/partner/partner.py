@@ -7,16 +7,18 @@ is named as in tests/data/as2/keys, or by the path of a PEM file. Defaults stand
 make     makes a request. Facts: id, mic.
            payload=FILE, or entity=FILE with headers of its own; type [application/edi-x12],
            name [order.edi], encoding [binary], attachment1=FILE, name1, attachment2...
-           layers, innermost first: sign, sign-inside, compress, encrypt, and tamper, which changes
-             a signed byte. signer [partner], digest [sha256], pss, recipient [us], cipher [aes256],
-             oaep, base64, folded, cms=more words for the `openssl cms` that signs
+           layers, innermost first: sign, sign-text (over CR LF for its bare LFs), sign-inside,
+             compress, encrypt, and tamper, which changes a signed byte. signer [partner],
+             digest [sha256], pss, recipient [us], cipher [aes256], oaep, base64, folded, cms=more
+             words for the `openssl cms` that signs
            from [partner], to [us], id, async=URL, options [a receipt signed with the digest]
 receive  takes a request apart into part0, part1... of the working folder, and makes its receipt.
-         Facts: id, from, to, layers, mic, digest, pss, cipher, oaep, type, parts, name0, type0...,
-         or error.
+         Facts: id, from, to, layers, mic, text-mic, digest, pss, cipher, oaep, type, parts, name0,
+         type0..., or error.
            sender [us], key [partner]
            For the receipt: signer [partner if it is to be signed; empty: nobody], pss, compress,
-             id, mic, disposition [processed], coding=gzip or deflate, lower (header names), and
+             id, mic, disposition [processed], coding=gzip or deflate, lower (header names), text
+             (has bare LFs, and is signed with CR LF, as is the MIC that it repeats), and
              forge=before, after, preamble or wrapped: an unsigned "processed" beside the true one
 check    verifies a receipt. Facts: signed, digest, pss, from, to, id, mic, disposition.
            signer [us]

@@ -11,13 +11,13 @@ from entities import Entity, leaf, multipart
 AUTOMATIC = "automatic-action/MDN-sent-automatically; "
 
 
-def report(facts, disposition, mic):
+def report(facts, disposition, mic, text=b"Seen by the partner.\r\n"):
     fields = Entity.of([("Final-Recipient", "rfc822; " + facts["to"]),
                         ("Original-Message-ID", facts["id"]),
                         ("Disposition", AUTOMATIC + disposition),
                         ("Received-Content-MIC", mic or None)], b"")
     return multipart("multipart/report; report-type=disposition-notification",
-                     [leaf("text/plain", b"Seen by the partner.\r\n", "7bit"),
+                     [leaf("text/plain", text, "7bit"),
                       leaf("message/disposition-notification", fields.head, "7bit")])
 
 
@@ -40,15 +40,20 @@ def forge(way, signed, facts):
 
 def make(request, facts, options):
     facts = {**facts, "id": options.get("id", facts["id"])}
-    entity = report(facts, options.get("disposition", "processed"),
-                    options.get("mic", facts.get("mic")))
+    is_text = "text" in options
+    disposition = options.get("disposition", "processed")
+    if is_text:
+        entity = report(facts, disposition, facts["text-mic"], b"Seen by\nthe partner.\n")
+    else:
+        entity = report(facts, disposition, options.get("mic", facts.get("mic")))
     asked = request.get("Disposition-Notification-Options").lower()
     signer = options.get("signer", "partner" if "pkcs7-signature" in asked else "")
     if "compress" in options:
         entity = layers.compress(entity, "binary")
     if signer:
         entity = layers.sign(entity, signer, layers.first_digest(asked) or "sha256",
-                             "pss" in options)
+                             "pss" in options,
+                             signed=layers.as_text(entity) if is_text else None)
     if "forge" in options:
         entity = forge(options["forge"], entity, facts)
     coding = options.get("coding")

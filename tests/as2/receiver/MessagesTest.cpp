@@ -92,6 +92,15 @@ TEST(MessagesTest, TellsTheProtectionAndRaisesItsEventsInOrder) {
     }
     EXPECT_EQ(seen, "AESCBC256 RSAES-OAEP application/pkcs7-signature sha-256 RSASSA-PSS ");
     EXPECT_EQ(partner::Check(receiver.Receipt())["pss"], "1");
+
+    // Some leave out the protocol.
+    std::string request = partner::Make(kOrder, {"layers=sign"}).Whole();
+    const std::string protocol = " protocol=\"application/pkcs7-signature\";";
+    request.erase(request.find(protocol), protocol.size());
+    ReceiverHost other;
+    other.Config("RequireSign=1");
+    EXPECT_EQ(other.Process(request), 0) << other.LastError();
+    EXPECT_EQ(other.Config("SignatureType"), "application/pkcs7-signature");
 }
 
 TEST(MessagesTest, AttachmentsAreStoredBesideThePayloadOrStayInMemory) {
@@ -159,6 +168,71 @@ TEST(MessagesTest, EachKindOfCertificateDoesItsPart) {
     EXPECT_EQ(partner::Check(receiver.Receipt(), {"signer=stranger"})["mic"], request["mic"]);
     receiver.Config("CertificateType=7");
     EXPECT_EQ(receiver.Text(RECEIVER(CERT_SUBJECT)), "CN=us");
+}
+
+// Some partners sign text with CR LF and send it with their system's line ends.
+TEST(MessagesTest, TextPassesInTheFormThatWasSigned) {
+    const std::string lf = "UNB+1'\nUNH+2'\r\n\n", crLf = "UNB+1'\r\nUNH+2'\r\n\r\n";
+    const struct {
+        const char *layers, *encoding;
+        const std::string& payload;
+        bool passes = true;
+    } cases[] = {
+        {"layers=sign-text", "encoding=7bit", lf},
+        {"layers=sign-text", "encoding=8bit", lf},
+        {"layers=sign-text,encrypt", "encoding=7bit", lf},
+        {"layers=sign-text", "encoding=7bit", crLf},
+        {"layers=sign", "encoding=7bit", lf},
+        {"layers=sign", "encoding=binary", lf},
+        {"layers=sign", "encoding=base64", lf},
+        // Under these labels other line ends are another document.
+        {"layers=sign-text", "encoding=binary", lf, false},
+        {"layers=sign-text", "encoding=7bit", lf + '\0', false},
+        {"layers=sign-text,tamper", "encoding=7bit", lf, false},
+        {"layers=sign,tamper", "encoding=7bit", lf, false},
+    };
+    ReceiverHost receiver;
+    for (const auto& [layers, encoding, payload, passes] : cases) {
+        SCOPED_TRACE(std::string(layers) + " " + encoding);
+        const partner::Message request = partner::Make(payload, {layers, encoding});
+        EXPECT_EQ(receiver.Process(request) == 0, passes) << receiver.LastError();
+        EXPECT_EQ(receiver.Stored(), passes ? (Files{{"order.edi", payload}}) : Files());
+        if (passes) {
+            ExpectConfirmed(receiver, request);
+            std::filesystem::remove_all(receiver.folder.At("in"));
+        }
+    }
+    receiver.Config("NormalizeMIC=1");
+    EXPECT_EQ(receiver.Process(partner::Make(lf, {"layers=sign-text"})), 0);
+    EXPECT_EQ(receiver.Stored(), (Files{{"order.edi", lf}}));
+}
+
+TEST(MessagesTest, AStoreWithoutASubjectGivesItsFirstCertificateOrTheMessageIsRefused) {
+    const partner::Message request = partner::Make(kOrder, {"layers=sign,encrypt"});
+    const struct {
+        int store;
+        const char* file;
+        int code;
+    } cases[] = {
+        {RECEIVER(CERT_STORE), "us.pem", 0},
+        {RECEIVER(CERT_STORE), "us.crt", 290},
+        {RECEIVER(SECOND_CERT_STORE), "missing.pem", 271},
+        {RECEIVER(SIGNER_CERT_STORE), "partner.crt", 0},
+        {RECEIVER(SIGNER_CERT_STORE), "stranger.crt", 712},
+        {RECEIVER(SIGNER_CERT_STORE), "missing.crt", 271},
+    };
+    for (const auto& [store, file, code] : cases) {
+        SCOPED_TRACE(std::string(file) + " " + std::to_string(store));
+        ReceiverHost receiver("", false);
+        receiver.Config("AcceptAnySignerCert=1");
+        receiver.SetBytes(store, partner::KeyFile(file));
+        receiver.SetNumber(store + 2, 99);
+        EXPECT_EQ(receiver.Process(request), code) << receiver.LastError();
+        EXPECT_EQ(receiver.Stored().empty(), code != 0);
+        // Nor does an unsigned one pass for the partner's.
+        const bool namesPartner = store == RECEIVER(SIGNER_CERT_STORE);
+        EXPECT_EQ(receiver.Process(PlainRequest(kOrder)) == 0, code == 0 && !namesPartner);
+    }
 }
 
 TEST(MessagesTest, ASignerChosenInsideTheEventIsTheOnlyOne) {

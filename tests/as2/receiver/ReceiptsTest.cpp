@@ -82,6 +82,41 @@ TEST(ReceiptsTest, SettingsShapeIt) {
     }
 }
 
+TEST(ReceiptsTest, ASignedOneHasAMicAndADigestThatTheHostAllows) {
+    const std::string protocol = "signed-receipt-protocol=optional, pkcs7-signature",
+                      micalg = protocol + "; signed-receipt-micalg=optional, ";
+    const struct {
+        const char *layers, *digest;
+        std::string options;
+        const char *allowed, *mic, *signature;
+    } cases[] = {
+        {"layers=", "digest=sha256", protocol, "", "sha-256", "sha256"},
+        {"layers=sign", "digest=sha512", protocol, "", "sha-512", "sha256"},
+        {"layers=sign", "digest=sha256", micalg + "md5", "sha-256,sha-512", "sha-256", "sha256"},
+        {"layers=sign", "digest=sha256", micalg + "md5, sha-256, sha-512", "sha1, sha256",
+         "sha-256", "sha256"},
+        {"layers=", "digest=sha256", micalg + "md5, sha384, sha1", "", "md5", "sha384"},
+        {"layers=", "digest=sha256", micalg + "sha1", "", "sha1", "sha1"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::string(c.layers) + c.options + " allowed: " + c.allowed);
+        ReceiverHost receiver;
+        receiver.Config(std::string("RequiredSignatureAlgorithms=") + c.allowed);
+        const auto check = [&](int code) {
+            EXPECT_EQ(receiver.Process(
+                          partner::Make("order", {c.layers, c.digest, "options=" + c.options})),
+                      code)
+                << receiver.LastError();
+            return partner::Check(receiver.Receipt());
+        };
+        const partner::Message receipt = check(0);
+        EXPECT_TRUE(receipt["mic"].ends_with(std::string(", ") + c.mic)) << receipt["mic"];
+        EXPECT_EQ(receipt["digest"], c.signature);
+        receiver.Config("RequireAS2To=another");
+        EXPECT_EQ(check(773)["digest"], c.signature);
+    }
+}
+
 TEST(ReceiptsTest, WithoutARequestOrWithoutAKey) {
     ComponentHost receiver(EXPORTS_OF(AS2Receiver));
     EXPECT_EQ(receiver.Call(2), 306);

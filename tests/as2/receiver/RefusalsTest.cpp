@@ -134,8 +134,8 @@ TEST(RefusalsTest, EachHasItsCodeAndItsReceipt) {
         {{"layers=sign", "name=..\\\\evil"},
          {"InvalidFilenameMDNAction=2"},
          777,
-         0x280,
-         kUnexpected},
+         0x200,
+         "failed/Failure: Illegal filename, payload rejected"},
         {{"name="},
          {"InvalidFilenameMDNAction=2"},
          778,
@@ -188,7 +188,12 @@ TEST(RefusalsTest, ADocumentThatDecodingWouldLose) {
         {part("ISA*00*order~\r\n\r\nGS*PO~"), 281},
         {part("Content-Type: application/edifact\r\nUNA:+.? 'UNB+UNOA:1'"), 281},
         {base64 + "ISA*00*order~", 26},
+        {base64 + std::string(128, '\xE4'), 26},  // no character of base64 at all
+        {part(base64 + std::string(64, '\xE4') + "\r\n***"), 26},
         // These lose nothing.
+        {"\r\norder", 0, "order"},
+        {"MIME-Version: 1.0\r\nX-Made-By: partner\r\n\r\norder", 0, "order"},
+        {"UNA:+.? 'UNB+UNOA:1'\r\n\r\n", 0, "UNA:+.? 'UNB+UNOA:1'\r\n\r\n"},
         {part("Content-Type: text/plain\r\nX-Empty: yes\r\n"), 0},
         {part("Content-Type: text/plain;\r\nname=unfolded\r\n\r\norder"), 0, "order"},
         {base64 + "b3Jk \t\r\nZXI=\n\r\n", 0, "order"},
@@ -240,7 +245,9 @@ TEST(RefusalsTest, ASignatureThatIsALittleOffPassesOnlyWithItsSetting) {
         EXPECT_EQ(receiver.Process(changed), 732) << setting;
         receiver.Config(setting);
         EXPECT_EQ(receiver.Process(changed), 0) << setting;
-        EXPECT_EQ(receiver.Stored(), (Files{{"order.edi", "one\r\ntwo"}}));
+        // As it came.
+        EXPECT_EQ(receiver.Stored(),
+                  (Files{{"order.edi", Has(arrived, "\n") ? "one\ntwo" : "one\r\ntwo"}}));
     }
 }
 

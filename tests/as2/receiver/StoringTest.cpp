@@ -311,8 +311,9 @@ TEST(StoringTest, AFailedWriteIsNeverConfirmed) {
                       const int code = receiver.Process(c.first);
                       setrlimit(RLIMIT_FSIZE, &usual);
                       EXPECT_EQ(code, c.second);
-                      EXPECT_EQ(receiver.Status(), c.second == 774 ? 0x800 : 0x80);
-                      EXPECT_NE(receiver.Disposition(), "processed");
+                      EXPECT_EQ(receiver.Status(), 0x800);
+                      EXPECT_EQ(receiver.Disposition(),
+                                "failed/Failure: Unable to write incoming file");
                   })),
                   0);
         EXPECT_EQ(receiver.Stored(), Files());
@@ -334,7 +335,8 @@ TEST(StoringTest, AMessageWhoseMarkerCannotBeWrittenIsRefused) {
         }
         std::ofstream(filling) << std::string(100'000, 'x') << std::flush;
         EXPECT_EQ(receiver.Process(PlainRequest("order")), 701);
-        EXPECT_TRUE(Has(receiver.LastError(), "system error 112")) << receiver.LastError();
+        EXPECT_TRUE(Has(receiver.LastError(), "system error 112 (No space left on device)"))
+            << receiver.LastError();
         EXPECT_EQ(receiver.Disposition(), "failed/Failure: Unable to write incoming file");
         EXPECT_EQ(receiver.Stored(), Files());
         std::filesystem::remove(filling);

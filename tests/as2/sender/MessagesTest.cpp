@@ -146,6 +146,20 @@ TEST_F(MessagesTest, WritesItsHeadersInOrder) {
     EXPECT_TRUE(sender.Config("PostToFile=/dev/full").starts_with("7 "));
 }
 
+// A partner that looks for duplicates stored the order of a second attempt again.
+TEST_F(MessagesTest, AnIdThatTheHostWritesIsUsedAndAnyOtherIsRenewed) {
+    SenderHost sender(partner_.Url());
+    std::string ids;
+    for (const char* written : {"1@us", "1@us", "1@us", "2@us", "1@us"}) {
+        sender.Set(SENDER(MESSAGE_ID), written);
+        EXPECT_EQ(sender.Post(), "0");
+        ids += partner_.Request()["id"];
+    }
+    EXPECT_EQ(ids, "<1@us><1@us><1@us><2@us><1@us>");
+    EXPECT_EQ(sender.Post(), "0");
+    EXPECT_TRUE(std::regex_match(partner_.Request()["id"], std::regex("<[-0-9a-f]{36}@us>")));
+}
+
 TEST_F(MessagesTest, NothingLeavesWithAFlaw) {
     const struct {
         int property;
@@ -241,6 +255,10 @@ TEST(SenderPropertiesTest, CheckTheirValuesAndSurviveTheReset) {
     SenderHost sender("http://host.invalid/");
     EXPECT_EQ(sender.Text(SENDER(ENCRYPTION_ALGORITHM)), "3DES");
     EXPECT_EQ(sender.Bytes(SENDER(SIGNING_CERT_STORE)), "MY");
+    for (const char* name : {"RC2", "rc2cbc64", "AESCBC256"}) {  // what is read can be written
+        sender.Set(SENDER(ENCRYPTION_ALGORITHM), name);
+        EXPECT_EQ(sender.Text(SENDER(ENCRYPTION_ALGORITHM)), name);
+    }
     EXPECT_EQ(sender.Set(SENDER(SIGNATURE_ALGORITHM), "sha-3"), 601);
     EXPECT_EQ(sender.Set(SENDER(SIGNATURE_ALGORITHM), "2.16.840.1.101.3.4.2.2"), 0);
     EXPECT_TRUE(sender.Text(SENDER(MDN_OPTIONS)).ends_with("optional, sha-384"));

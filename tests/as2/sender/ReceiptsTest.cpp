@@ -82,6 +82,32 @@ TEST_F(ReceiptsTest, LaterInANewInstance) {
     }
 }
 
+// Some partners hash text with CR LF, and sign their receipts so, whatever the line ends that
+// travel.
+TEST_F(ReceiptsTest, OfTextRepeatItsMicInEitherForm) {
+    const struct {
+        const char *payload, *label;
+        int code;
+    } cases[] = {{"UNB'\nUNZ'\r\n", "0", 0}, {"UNB'\nUNZ'\r\n", "1", 522}, {"UNB'\r\n", "1", 0}};
+    for (const auto& c : cases) {
+        for (const bool isLater : {false, true}) {
+            SCOPED_TRACE(testing::Message() << c.payload << c.label << isLater);
+            SenderHost sender(partner_.Url({"text"}));
+            sender.Protect("sign");
+            sender.SetBytes(SENDER(EDI_DATA), c.payload);
+            sender.Config(std::string("SendContentTransferEncoding=") + c.label);
+            sender.Set(SENDER(ASYNC_MDN_INFO_DIR), folder_.At("info"));
+            sender.Set(SENDER(MDN_DELIVERY_OPTION), isLater ? "http://us.invalid/mdn" : "");
+            EXPECT_EQ(sender.Call(SENDER(DO_POST)), isLater ? 0 : c.code) << sender.LastError();
+            if (isLater) {
+                SenderHost later("");
+                later.Set(SENDER(ASYNC_MDN_INFO_DIR), folder_.At("info"));
+                EXPECT_EQ(later.Verify(partner_.Receipt()), c.code) << later.LastError();
+            }
+        }
+    }
+}
+
 TEST_F(ReceiptsTest, AnIdCannotChooseAFileOutsideTheFolder) {
     SenderHost sender(partner_.Url());
     sender.Set(SENDER(MDN_DELIVERY_OPTION), "http://us.invalid/mdn");

@@ -62,9 +62,15 @@ TEST(SmimeStreamTest, BarePayloadsKeepTheirStart) {
     };
     for (const std::string& payload : payloads) {
         for (const int form : {1, 2, 4, 20}) {
-            ExpectRoundTrip(form, payload, "");
+            // The first part of a multipart is an entity, whose headers an empty line ends.
+            if (form != 4 || !payload.starts_with("\r\n")) {
+                ExpectRoundTrip(form, payload, "");
+            }
         }
     }
+    Receiver receiver;
+    EXPECT_EQ(receiver.Read(ProtectAs(4, "\r\nContent-Type: a/b\r\n\r\nx", "")), 0);
+    EXPECT_EQ(receiver.Content(), "Content-Type: a/b\r\n\r\nx");
 }
 
 TEST(SmimeStreamTest, HeadersWithBareLineEndsAddNothingToTheContent) {
@@ -112,17 +118,32 @@ TEST(SmimeStreamTest, TransferEncodingsAreHashedAsTheyTravel) {
     EXPECT_EQ(Receiver().Verdict({headers, "a=3"}), "781 No more data for QP decoding");
 }
 
-TEST(SmimeStreamTest, NormalizingHandsOutWhatWasSigned) {
-    const std::string signature = OpenSsl("cms -sign -signer alice.pem -outform DER",
-                                          "Content-Type: a/b\r\n\r\na\r\nb\r\r\n\r\n");
-    const Entity message =
-        Entity::Multipart("sha256", "Content-Type: a/b\n\na\r\nb\r\r\n\n", signature);
-    Receiver receiver;
-    EXPECT_EQ(receiver.Read(message), 196);
-    receiver.normalizeMic = true;
-    for (const int step : {1, 65536}) {
-        EXPECT_EQ(receiver.Read(message, step), 0);
-        EXPECT_EQ(receiver.Content(), "a\r\nb\r\r\n\r\n");
+TEST(SmimeStreamTest, TextMayBeSignedWithCrLfForItsBareLfs) {
+    const std::string binary = "Content-Transfer-Encoding: binary\r\n";
+    const struct {
+        std::string headers, content;
+        int code, normalizedCode = 0;
+    } cases[] = {
+        {"Content-Type: a/b\r\n", "a\r\nb\r\r\n\n", 0},
+        {"Content-Transfer-Encoding: 8bit\n", "\na\r", 0},
+        {"Content-Type: multipart/report; boundary=inner\r\n", "\n--inner\n\n\n--inner--\n", 0},
+        {"Content-Type: multipart/related; boundary=inner\r\n", "\n--inner\n\n\n--inner--\n", 196},
+        {binary, "a\nb", 196},
+        {binary, "a\nb"s + '\0', 196, 196},  // which no text holds
+    };
+    for (const auto& c : cases) {
+        const std::string entity = c.headers + "\r\n" + c.content;
+        const std::string signature =
+            OpenSsl("cms -sign -binary -signer alice.pem -outform DER",
+                    Python("import re; write(re.sub(rb'(?<!\\r)\\n', b'\\r\\n', data))", entity));
+        const Entity message = Entity::Multipart("sha256", entity, signature);
+        for (const int step : {1, 65536}) {
+            Receiver receiver;
+            EXPECT_EQ(receiver.Read(message, step), c.code) << entity;
+            EXPECT_EQ(receiver.Content(), c.code == 0 ? c.content : "");  // as it came
+            receiver.normalizeMic = true;
+            EXPECT_EQ(receiver.Read(message, step), c.normalizedCode) << entity;
+        }
     }
 }
 

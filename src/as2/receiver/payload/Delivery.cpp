@@ -15,13 +15,13 @@ int Delivery::Publish(PayloadContent& content, std::string_view name, std::strin
     (void)CreateDirectoryTree(folder_, codePage_);
     published_.emplace_back();  // nothing may fail once the file has its name
     std::string candidate;
-    int& attempt = nextAttempts_[std::string(name)];
+    const auto pathOf = [&](int attempt) {
+        return payload_names::InFolder(folder_, payload_names::MakeUniqueFileName(name, attempt));
+    };
     const int code = content.Publish([&](int) {
         // Looking is much cheaper than trying, which syncs the file.
-        do {
-            candidate = payload_names::InFolder(folder_,
-                                                payload_names::MakeUniqueFileName(name, attempt++));
-        } while (payload_names::IsTaken(candidate, codePage_));
+        candidate = pathOf(payload_names::FindFreeAttempt(
+            [&](int attempt) { return payload_names::IsTaken(pathOf(attempt), codePage_); }));
         ByteString utf8;
         return std::string(PathToUtf8(candidate, codePage_, utf8) == 0 ? utf8.View() : "");
     });

@@ -3,7 +3,6 @@
 #pragma once
 
 #include <cstdint>
-#include <map>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -29,6 +28,4 @@ private:
     std::string folder_;
     std::uint32_t codePage_;
     std::vector<std::string> published_;
-    // By name. Else each of many parts of one name would look at a thousand taken ones again.
-    std::map<std::string, int> nextAttempts_;
 };

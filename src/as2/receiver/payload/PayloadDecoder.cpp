@@ -52,12 +52,14 @@ Verdict PayloadDecoder::DecodeProtected(std::string_view headers, InputStream& b
 
 // Again behind each event, in which the host may have chosen the partner.
 void PayloadDecoder::TakePartnerSettings() {
+    const Verdict ownFailure = certificates_.LoadOwn(), signerFailure = certificates_.LoadSigners();
     chain_.requireSignature = NeedsSignature(options_, certificates_);
     chain_.requiredSignatureAlgorithms = ByteString(options_.requiredSignatureAlgorithms);
     const auto& [own, second, signers, partner] = certificates_;
     CertificateList &keys = chain_.decryptionCerts, &verifiers = chain_.signerCerts;
     for (const Verdict& failure :
-         {FailureOf(keys, Offer(keys, {&own[ReceiverCertificates::kDecrypting], &second})),
+         {ownFailure, signerFailure,
+          FailureOf(keys, Offer(keys, {&own[ReceiverCertificates::kDecrypting], &second})),
           FailureOf(verifiers, Offer(verifiers, {&signers[0], &signers[1]}))}) {
         certificateFailure_ = certificateFailure_ ? certificateFailure_ : failure;
     }
@@ -79,6 +81,9 @@ int PayloadDecoder::TakeResult() {
         if (type.kind == EntityKind::MultipartSigned) {
             protection.signatureType =
                 ParameterOf(result.signedHeaders.View(), "Content-Type", "protocol");
+            if (protection.signatureType.empty()) {  // some leave it out, and it is the only kind
+                protection.signatureType = "application/pkcs7-signature";
+            }
         }
         protection.signatureAlgorithm = result.signatureAlgorithms.View();
         protection.signatureScheme = result.signatureScheme.View();
@@ -130,6 +135,7 @@ int PayloadDecoder::OnContent(std::string_view block) {
 }
 
 void PayloadDecoder::OnDecodeError(int code, const char* text) {
+    hiddenCause = ViewOf(text);
     owner_.RaiseEvent(kErrorEvent, code, text);
 }
 

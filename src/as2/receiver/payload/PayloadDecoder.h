@@ -20,7 +20,7 @@ public:
 
     // All are borrowed. The owner raises the events, and their handlers may change the other two.
     PayloadDecoder(ObjectBase& owner, const ReceiverOptions& options,
-                   const ReceiverCertificates& certificates)
+                   ReceiverCertificates& certificates)
         : owner_(owner), options_(options), certificates_(certificates) {}
 
     // By the setting, or else because there is a certificate of the partner.
@@ -45,6 +45,8 @@ public:
     bool wasCompressed = false;
     // Nothing but an encryption protected the content, so every byte may be a stranger's.
     bool isExposed = false;
+    // What a failure inside an encryption does not tell.
+    std::string hiddenCause;
     // DER of the certificate that verified the signature, if the message itself has brought it.
     std::string unknownSigner;
 
@@ -62,7 +64,7 @@ private:
 
     ObjectBase& owner_;
     const ReceiverOptions& options_;
-    const ReceiverCertificates& certificates_;
+    ReceiverCertificates& certificates_;
     SmimeDecodeChain chain_;
     Verdict certificateFailure_;
 };

@@ -14,8 +14,6 @@
 namespace payload_names {
 namespace {
 
-constexpr int kLastCountedDuplicate = 1000;
-
 int FindName(std::string_view entityHeaders, std::string_view requestHeaders, FileNameSource source,
              std::uint32_t codePage, ByteString& name) {
     const bool all = source == FileNameSource::All;

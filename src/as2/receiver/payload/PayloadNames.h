@@ -1,6 +1,7 @@
 // The names under which payloads and attachments are stored. A partner chooses them.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -26,7 +27,27 @@ std::string SanitizeFileName(std::string_view name);
 
 // Attempt 0 is the name itself. The others put "-duplicate-" and a number before its first dot:
 // their own up to 1,000, then a random one.
+inline constexpr int kLastCountedDuplicate = 1000;
 std::string MakeUniqueFileName(std::string_view name, int attempt);
+
+// The attempt that gives a free name: the first one, unless files have left gaps. However many are
+// taken, it asks for some twenty.
+template <class IsTaken>
+int FindFreeAttempt(IsTaken isTaken) {
+    int taken = -1, free = 0;
+    while (isTaken(free)) {
+        taken = free;
+        if (free == kLastCountedDuplicate) {
+            return free + 1;
+        }
+        free = std::min(std::max(2 * free, 1), kLastCountedDuplicate);
+    }
+    while (free - taken > 1) {
+        const int middle = taken + (free - taken) / 2;
+        (isTaken(middle) ? taken : free) = middle;
+    }
+    return free;
+}
 
 // False also for a path that cannot be looked at: creating it will tell why.
 bool IsTaken(std::string_view path, std::uint32_t codePage);

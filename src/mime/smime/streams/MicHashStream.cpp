@@ -15,7 +15,7 @@ int MicHashStream::Init(InputStream* source, std::string_view headers, MicAlgori
     Close();
     source_ = source;
     owned_ = owned;
-    hash_.digest.Clear();
+    digests_.Clear();
     ByteString block;
     RETURN_IF_ERROR(block.AppendAll({headers, headers.empty() ? "" : MissingHeaderEnd(headers)}));
     if (!headers_.SetData(block.Data(), block.Length())) {
@@ -33,7 +33,7 @@ int MicHashStream::SetAlgorithm(MicAlgorithm algorithm) {
         return ReportFailure(kInvalidHash, {"Invalid Hash algorithm '", number, "'."});
     }
     algorithm_ = algorithm;
-    return digest == nullptr ? 0 : hash_.SetAlgorithmByName(digest->name);
+    return digest == nullptr ? 0 : digests_.Add(*digest);
 }
 
 int MicHashStream::ReadNext(void* buffer, std::int64_t& count) {
@@ -55,7 +55,9 @@ int MicHashStream::Read(void* buffer, std::int64_t& count) {
     if (algorithm_ == MicAlgorithm::None) {
         return 0;
     }
-    return ended_ ? hash_.Final() : hash_.Update(buffer, count);
+    return ended_ ? digests_.FinishDigests()
+                  : digests_.HashContent(
+                        {static_cast<const char*>(buffer), static_cast<std::size_t>(count)});
 }
 
 std::int64_t MicHashStream::Available() {
@@ -75,5 +77,5 @@ int MicHashStream::Close() {
 
 int MicHashStream::GetDigestBase64(ByteString& text) const {
     text.Clear();
-    return text.AppendBase64(hash_.digest.Data(), hash_.digest.Length());
+    return text.AppendBase64(GetDigest().data(), std::ssize(GetDigest()));
 }

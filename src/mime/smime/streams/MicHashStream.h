@@ -2,7 +2,7 @@
 // signed, and the MIC of AS2.
 #pragma once
 
-#include "mime/cms/MicAlgorithm.h"
+#include "mime/cms/ContentDigests.h"
 #include "runtime/io/InputStream.h"
 
 class MicHashStream : public InputStream {
@@ -18,8 +18,11 @@ public:
     int Close() override;
 
     MicAlgorithm Algorithm() const { return algorithm_; }
-    // Empty until a read has met the end.
-    std::string_view GetDigest() const { return hash_.digest.View(); }
+    // Before the first read: see ContentDigests.
+    void AddTextForm() { digests_.AddTextForm(); }
+    // Both are empty until a read has met the end.
+    std::string_view GetDigest() const { return digests_.Get(algorithm_); }
+    std::string_view GetDigestOfText() const { return digests_.GetOfText(algorithm_); }
     // Replaces the text; one line.
     [[nodiscard]] int GetDigestBase64(ByteString& text) const;
 
@@ -28,7 +31,7 @@ private:
     int ReadNext(void* buffer, std::int64_t& count);
 
     MicAlgorithm algorithm_ = MicAlgorithm::None;
-    HashObject hash_;
+    ContentDigests digests_;
     BufferInputStream headers_;
     InputStream* source_ = nullptr;
     bool owned_ = false;

@@ -16,7 +16,11 @@ SmimeVerifyStream::SmimeVerifyStream(FilterInputStream& source, const EntityType
     : options_(options),
       announcedDigest_(options.acceptAnyHashAlgorithm ? MicAlgorithm::None
                                                       : MicAlgorithmFromName(type.micalg.View())),
-      reader_(type.boundary.IsEmpty() ? source : parts_.emplace(source, type.boundary.View()),
+      reader_(type.boundary.IsEmpty() ? source
+                                      : parts_.emplace(source, type.boundary.View(),
+                                                       options.checksSurroundings
+                                                           ? DelimiterScanner::LineEnd::IsIgnored
+                                                           : DelimiterScanner::LineEnd::IsChecked),
               options.checksSurroundings ? BerInputStream::Foreign::Fails
                                          : BerInputStream::Foreign::IsDropped) {
     SetLogSink(options.log);
@@ -44,7 +48,13 @@ int SmimeVerifyStream::StartMultipart() {
     RETURN_IF_ERROR(digest == nullptr ? digests_.AddAll() : digests_.Add(*digest));
     state_ = State::FirstPart;
     RETURN_IF_ERROR(options_.checksSurroundings ? SkipPreamble() : 0);
-    return EnterNextPart();
+    RETURN_IF_ERROR(EnterNextPart());
+    HeaderBlock block;
+    RETURN_IF_ERROR(Relay(*parts_, PeekPartHeaders(*parts_, block)));
+    if (options_.normalizeLineEndings || MayChangeLineEnds(block.lines)) {
+        digests_.AddTextForm();
+    }
+    return 0;
 }
 
 int SmimeVerifyStream::SkipPreamble() {
@@ -80,20 +90,7 @@ int SmimeVerifyStream::PassFirstPart() {
         RETURN_IF_ERROR(SkipSignatureHeaders());
         return ReportReaderFailure(ReadLeadingFields());
     }
-    const std::size_t start = Buffer().View().size();
-    RETURN_IF_ERROR(options_.normalizeLineEndings ? NormalizeLineEndings(block)
-                                                  : Buffer().Append(block));
-    return digests_.HashContent(Buffer().View().substr(start));
-}
-
-int SmimeVerifyStream::NormalizeLineEndings(std::string_view block) {
-    for (std::size_t end; (end = block.find('\n')) != std::string_view::npos;) {
-        const bool hasCr = end == 0 ? followsCr_ : block[end - 1] == '\r';
-        RETURN_IF_ERROR(Buffer().AppendAll({block.substr(0, end), hasCr ? "\n" : "\r\n"}));
-        block.remove_prefix(end + 1);
-        followsCr_ = false;
-    }
-    followsCr_ = block.ends_with('\r');
+    RETURN_IF_ERROR(digests_.HashContent(block));
     return Buffer().Append(block);
 }
 

@@ -16,6 +16,7 @@ public:
 
     struct Options : VerifyOptions {
         bool acceptAnyHashAlgorithm = false;
+        // The content may be signed with CR LF for its bare LFs, whatever its headers say.
         bool normalizeLineEndings = false;
         bool signerInfoOnly = false;
         // For what is encrypted, where a byte that may have any value next to one that may not
@@ -38,7 +39,6 @@ private:
     int EnterNextPart();
     int SkipSignatureHeaders();
     int PassFirstPart();
-    int NormalizeLineEndings(std::string_view block);
     int ParseSignedDataStream();
     int ReadLeadingFields();
     int PassContent();
@@ -52,7 +52,6 @@ private:
     std::optional<MultipartReader> parts_;
     BerInputStream reader_;
     State state_ = State::Start;
-    bool followsCr_ = false;
     ContentDigests digests_;
     CmsSignedData signedData_;
     std::optional<VerifiedSignature> verified_;
