@@ -9,6 +9,9 @@ namespace {
 constexpr Failure kBadVersion{
     202, "Invalid HTTP version. Please use a supported HTTP version (1.0, 1.1, 2.0)."};
 constexpr Failure kUnknownProxyScheme{153, "Unknown proxy authentication scheme."};
+constexpr Failure kNoTlsInTls{
+    161,
+    "An https URL needs a tunnel, which a proxy with TLS of its own (ProxySSL 1) cannot give."};
 constexpr char kHttp2Offer[] = "h2,http/1.1";
 
 FirewallType TunnelTypeOf(AuthScheme scheme) {
@@ -70,8 +73,8 @@ HttpClient::Route HttpClient::ChooseRoute() {
                          order_.url.scheme)) {
         return Route::Direct;
     }
-    const bool tunnels = order_.proxySslMode == ProxySslMode::Tunnel ||
-                         (order_.proxySslMode == ProxySslMode::Automatic && order_.url.IsHttps());
+    // Else the proxy would read the message, and nobody would check the server's certificate.
+    const bool tunnels = order_.proxySslMode == ProxySslMode::Tunnel || order_.url.IsHttps();
     return tunnels ? Route::Tunnel : Route::PlainProxy;
 }
 
@@ -94,6 +97,9 @@ int HttpClient::PrepareRequest() {
         return ReportFailure(kHttpInvalidScheme,
                              {"Specified URLScheme (", order_.url.scheme, ") is invalid."});
     }
+    if (route == Route::Tunnel && order_.proxySslMode == ProxySslMode::Always) {
+        return ReportFailure(kNoTlsInTls);
+    }
     RETURN_IF_ERROR(CheckRequest());
     RETURN_IF_ERROR(ApplyRoute(route));
     LogRequest(route);
@@ -104,10 +110,8 @@ int HttpClient::ApplyRoute(Route route) {
     const bool toProxy = route == Route::PlainProxy;
     const std::string host = toProxy ? order_.proxyServer : order_.url.host;
     const int port = toProxy ? order_.proxyPort : order_.url.port;
-    const bool overruled = toProxy && (order_.proxySslMode == ProxySslMode::Always ||
-                                       order_.proxySslMode == ProxySslMode::Never);
     const bool secure =
-        overruled ? order_.proxySslMode == ProxySslMode::Always : order_.url.IsHttps();
+        toProxy ? order_.proxySslMode == ProxySslMode::Always : order_.url.IsHttps();
     std::string description = host + ' ' + std::to_string(port) + (secure ? " TLS" : "") +
                               (order_.version == "2.0" ? " h2" : "");
     if (route == Route::Tunnel) {

@@ -225,13 +225,22 @@ TEST_F(NginxTest, ProxiesPassPlainAndTunnelledRequests) {
 
 // nginx answers an absolute target as a proxy would.
 TEST_F(NginxTest, TlsToTheProxy) {
-    TestClient client;
-    client.SetProxyServer("localhost");
-    client.SetProxyPort(nginx_.Port(TlsOnly));
-    client.SetProxySSLMode(1);
-    ASSERT_EQ(client.SetProxyUser("me"), 0);
-    EXPECT_EQ(client.Run(HttpAction::Get, "http://far.test/echo"), "0");
-    EXPECT_TRUE(client.Body().ends_with("|Basic bWU6"));
+    for (const bool onWorker : {false, true}) {
+        TestClient client;
+        client.Http().useWinInet = onWorker;
+        client.SetProxyServer("localhost");
+        client.SetProxyPort(nginx_.Port(TlsOnly));
+        client.SetProxySSLMode(1);
+        ASSERT_EQ(client.SetProxyUser("me"), 0);
+        EXPECT_EQ(client.Run(HttpAction::Get, "http://far.test/echo"), "0");
+        EXPECT_TRUE(client.Body().ends_with("|Basic bWU6"));
+        // The proxy would read it all.
+        EXPECT_EQ(client.Get("https://far.test/echo"), 161);
+        client.SetProxyPort(nginx_.Port(Plain));
+        client.SetProxySSLMode(2);
+        EXPECT_NE(client.Get("https://far.test/echo"), 0);  // nginx gives no tunnel
+        EXPECT_EQ(client.Body(), "");
+    }
 }
 
 TEST(HttpPeerTest, WorkerChecksCertificatesAsItsFlagsSay) {

@@ -31,7 +31,7 @@ TEST(PlatformHttpTest, ReportsComeInOrderOnTheCallersThread) {
     EXPECT_TRUE(steps.starts_with("SSLStatus(Looking up the IP address) "));
     EXPECT_TRUE(Contains(steps, "(100 level)"));
     EXPECT_TRUE(steps.ends_with("(Successfully closed the connection to the server.) "));
-    EXPECT_TRUE(folder.Content("out") == Noise(4500) &&
+    EXPECT_TRUE(folder.Content("out") == "old" + Noise(4500) &&
                 client.Body() == Noise(4500).substr(0, 1000));
 }
 
@@ -67,6 +67,31 @@ TEST(PlatformHttpTest, FailuresHaveItsOwnNumbers) {
     client.Set("OtherHeaders=A: b\r\n\r\nC: d");
     EXPECT_EQ(client.Run(HttpAction::Get, server.Url()),
               "151 HTTP protocol error. Invalid request.");
+}
+
+// A setting that it ignored sent login and payload in the clear, or past the proxy.
+TEST(PlatformHttpTest, ObeysTheSettingsOfTheOtherPath) {
+    for (const bool onWorker : {false, true}) {
+        ReplyServer proxy({"HTTP/1.1 200 Go on\r\n\r\n", Reply("200 OK")});
+        TestClient client;
+        for (const std::string setting :
+             {"FirewallHost=127.0.0.1", "FirewallType=1", "FirewallUser=fw", "Authorization=Key k",
+              "HttpCookies=a=b", "UseChunkedEncoding=True", "AllowHTTPCompression=0"}) {
+            client.Set(setting);
+        }
+        client.Firewall().port = proxy.Port();
+        client.Request().range = "1-";
+        client.Http().useWinInet = onWorker;
+        ASSERT_EQ(client.SetPostData("data"), 0);
+        EXPECT_EQ(client.Run(HttpAction::Post, "http://127.0.0.1:1/p"), "0") << onWorker;
+        EXPECT_TRUE(Contains(proxy.Request(0), "CONNECT 127.0.0.1:1 "));
+        EXPECT_TRUE(Contains(proxy.Request(0), "Proxy-Authorization: Basic Znc6"));  // "fw:"
+        const std::string request = proxy.Request(1);
+        for (const char* line : {"Authorization: Key k\r\n", "Cookie: a=b\r\n",
+                                 "Range: bytes=1-\r\n", "\r\n4\r\ndata\r\n0\r\n\r\n"}) {
+            EXPECT_TRUE(Contains(request, line)) << onWorker << request;
+        }
+    }
 }
 
 TEST(PlatformHttpTest, KeepsCookiesOfItsOwnForOneServer) {

@@ -9,18 +9,14 @@
 namespace {
 
 constexpr Failure kInvalidScheme{kHttpInvalidScheme, "Specified URLScheme is invalid."};
+constexpr Failure kNoKeytab{kHttpProtocolError,
+                            "UsePlatformHTTPClient cannot log in with KerberosKeytabFile."};
 constexpr char kCannotWrite[] = "Error writing to LocalFile";
 
 // With a NUL behind each line, and one behind the last.
 constexpr std::size_t kMostHeadBytes = 3999;
 constexpr std::size_t kReportSize = 2000;
 constexpr std::size_t kLongestProxyAccount = 99;
-
-int CopyAccount(const HttpLogin& login, WorkerAccount& account) {
-    account.scheme = static_cast<int>(login.scheme);
-    account.user = login.user;
-    return account.password.Replace(login.password.View());
-}
 
 }  // namespace
 
@@ -59,18 +55,15 @@ int PlatformHttpWorker::RunRequest() {
 }
 
 int PlatformHttpWorker::CopySettings() {
-    const HttpRequest& request = client_.order_.request;
-    job_.action = client_.action_->kind;
-    job_.url = client_.order_.url;
-    job_.version = client_.order_.version;
-    job_.userAgent = client_.order_.userAgent;
-    for (const auto text : {&HttpRequest::accept, &HttpRequest::referer, &HttpRequest::from,
-                            &HttpRequest::ifModifiedSince, &HttpRequest::pragma,
-                            &HttpRequest::contentType, &HttpRequest::otherHeaders}) {
-        job_.request.*text = request.*text;
+    if (client_.kerberos_.HasKeytab()) {
+        return client_.Fail(kNoKeytab);
     }
+    HttpOrder& order = job_.order = client_.order_;
+    job_.action = client_.action_->kind;
     job_.bodyLength = client_.body_.Length();
-    job_.followRedirects = client_.order_.options.followRedirects;
+    order.postData.reset();
+    order.request.attachedFile = order.request.localFile = {};
+    order.request.outputStream = nullptr;
     job_.tls = client_.Tls();
     CertStore& certificates = client_.Certificates();
     if (const int code = certificates.SelectNamed(); code != 0) {
@@ -79,33 +72,52 @@ int PlatformHttpWorker::CopySettings() {
     if (client_.HasCertificate() && (job_.certificate = certificates.Clone()) == nullptr) {
         return client_.Fail(kOutOfMemory);
     }
-    const std::string_view lines = request.otherHeaders;
-    job_.usesCookies = client_.order_.options.useWinInetCookies && !lines.starts_with("Cookie:") &&
+    const std::string_view lines = order.request.otherHeaders;
+    job_.usesCookies = order.options.useWinInetCookies && !lines.starts_with("Cookie:") &&
                        lines.find("\nCookie:") == lines.npos;
-    if (job_.usesCookies && job_.url.HasServerOf(client_.platformCookiesUrl_)) {
-        job_.cookies = client_.platformCookies_;
-    }
-    RETURN_IF_ERROR(CopyAccount(client_.server_, job_.account));
-    return CopyProxySettings();
+    const bool knowsServer = order.url.HasServerOf(client_.platformCookiesUrl_);
+    order.cookies = job_.usesCookies && knowsServer ? client_.platformCookies_ : CookieTable();
+    RETURN_IF_ERROR(TakeProxyAccount());
+    return CopySocketSettings();
 }
 
 // "*user*password" as the proxy's name asks for the user's own proxy, with that account.
-int PlatformHttpWorker::CopyProxySettings() {
-    WorkerAccount& account = job_.proxyAccount;
-    RETURN_IF_ERROR(CopyAccount(client_.proxy_, account));
-    const std::string_view server = client_.order_.proxyServer;
-    job_.usesSystemProxy = client_.order_.usesSystemProxy || server.starts_with('*');
-    if (!server.starts_with('*')) {
-        job_.proxyServer = server;
-        job_.proxyPort = client_.order_.proxyPort;
+int PlatformHttpWorker::TakeProxyAccount() {
+    HttpOrder& order = job_.order;
+    if (!order.proxyServer.starts_with('*')) {
         return 0;
     }
-    std::string_view password = server.substr(1, kLongestProxyAccount);
+    const std::string text = std::exchange(order.proxyServer, {});
+    std::string_view password = std::string_view(text).substr(1, kLongestProxyAccount);
     const std::string_view user = TakeUntil(password, '*');
+    HttpAccount& account = order.proxyAccount;
     if (account.user.empty()) {
         account.user = user;
     }
-    return account.password.IsEmpty() ? account.password.Replace(password) : 0;
+    RETURN_IF_ERROR(account.password.IsEmpty() ? account.password.Replace(password) : 0);
+    order.usesSystemProxy = true;
+    order.TakeSystemProxy();
+    return account.Refresh();
+}
+
+int PlatformHttpWorker::CopySocketSettings() {
+    const FirewallSettings& from = client_.Firewall();
+    job_.firewall = std::make_unique<FirewallSettings>();
+    FirewallSettings& firewall = *job_.firewall;
+    firewall.SetFirewallType(static_cast<int>(from.GetFirewallType()));
+    RETURN_IF_ERROR(client_.ReportSocketError(firewall.SetHost(from.HostAsSet())));
+    firewall.port = from.port;
+    RETURN_IF_ERROR(firewall.SetUser(from.User().View()));
+    RETURN_IF_ERROR(firewall.SetPassword(from.Password().View()));
+    job_.proxyExceptions = client_.ProxyExceptionsList();
+    if (!client_.LocalBinding(client_.GetFamily()).IsUnspecified()) {
+        job_.localHost = client_.GetLocalHost();
+    }
+    const SocketSettings::Values& settings = client_.Settings();
+    job_.usesSystemSspi = settings.useSystemSspi;
+    job_.extendedProtection = settings.extendedProtection;
+    job_.ipv6Mode = settings.ipv6Mode;
+    return job_.kerberosSpn.Assign(settings.kerberosSpn.View());
 }
 
 void PlatformHttpWorker::ThreadMain() {
@@ -123,8 +135,8 @@ int PlatformHttpWorker::WaitForWorker() {
     }
     thread_.join();
     if (job_.usesCookies) {
-        client_.platformCookies_ = std::move(job_.cookies);
-        client_.platformCookiesUrl_ = job_.url;
+        client_.platformCookies_ = std::move(job_.order.cookies);
+        client_.platformCookiesUrl_ = job_.order.url;
     }
     return Check();
 }
@@ -224,7 +236,8 @@ int PlatformHttpWorker::Write(std::string_view bytes) {
     if (!output_.IsOpen() && request.outputStream != nullptr) {
         client_.OpenOutputStream(output_);
     } else if (!output_.IsOpen() && request.localFile.Length() > 0 &&
-               output_.OpenFile(request.localFile, false, 0) != 0) {
+               output_.OpenFile(request.localFile, client_.order_.options.append,
+                                client_.order_.options.createLocalFileAttributes) != 0) {
         return client_.Fail(kHttpCannotOpenLocalFile);
     }
     const int code = output_.IsOpen() ? output_.Write(bytes) : 0;

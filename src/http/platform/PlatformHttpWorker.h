@@ -23,7 +23,8 @@ public:
 
 private:
     int CopySettings();
-    int CopyProxySettings();
+    int TakeProxyAccount();
+    int CopySocketSettings();
     void ThreadMain();
     int WaitForWorker();
     int FinishReply();

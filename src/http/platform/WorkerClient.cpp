@@ -95,38 +95,31 @@ void WorkerClient::RunRequest() {
     if (code == 0) {
         CloseConnection();
     }
-    job_.url = Order().url;
-    job_.cookies = Order().cookies;
+    job_.order = Order();
 }
 
 int WorkerClient::TakeSettings() {
     SetTimeout(0, true);  // the caller's wait has the deadline
     SetLogLevel(0);
+    Choices() = job_.order;
     Http().keepAlive = true;
     Http().allowCompression = false;
-    Http().followRedirects = job_.followRedirects;
-    Request() = std::move(job_.request);
+    Http().useWinInet = Http().usePlatformClient = false;
     Request().postStream = job_.bodyLength > 0 ? this : nullptr;
-    SetUserAgent(job_.userAgent);
 
     Tls() = job_.tls;
     Tls().securityFlags = TranslateSecurityFlags(job_.tls.securityFlags);
     RETURN_IF_ERROR(job_.certificate != nullptr ? Certificates().CopyFrom(*job_.certificate) : 0);
-    RETURN_IF_ERROR(SetHttpVersion(job_.version));
 
-    SetProxyServer(job_.proxyServer);
-    SetProxyPort(job_.proxyPort);
-    if (job_.usesSystemProxy) {
-        UseSystemProxy(true);
-    }
-    SetProxyAuthScheme(job_.proxyAccount.scheme);
-    RETURN_IF_ERROR(SetProxyUser(job_.proxyAccount.user));
-    RETURN_IF_ERROR(SetProxyPassword(job_.proxyAccount.password.View()));
-    const WorkerAccount& account = job_.account;
-    RETURN_IF_ERROR(ReapplyAuthorization(account.scheme, account.user, account.password.View()));
-    RETURN_IF_ERROR(SetUrl(job_.url.AbsoluteTarget()));
-    Cookies() = job_.cookies;
-    return 0;
+    ReplaceFirewall(std::move(job_.firewall));
+    ProxyExceptionsList() = job_.proxyExceptions;
+    Values& settings = Settings();
+    settings.useSystemSspi = job_.usesSystemSspi;
+    settings.extendedProtection = job_.extendedProtection;
+    settings.ipv6Mode = job_.ipv6Mode;
+    settings.ipv6InUse = job_.ipv6Mode != IPv6Mode::Off;
+    RETURN_IF_ERROR(settings.kerberosSpn.Assign(job_.kerberosSpn.View()));
+    return ReportSocketError(SetLocalHost(job_.localHost.c_str()));
 }
 
 // What has no number of its own on this path, such as a failed login, keeps code and text.
@@ -211,7 +204,7 @@ void WorkerClient::OnStep(HttpStep step) {
         isInHandshake_ = false;
     }
     if (step == HttpStep::Sending && !job_.usesCookies) {
-        Cookies().Clear();
+        Order().cookies.Clear();
     }
     Ask([&] { return host_.OnStatus(kStepTexts[static_cast<std::size_t>(step)]); });
 }

@@ -9,32 +9,23 @@
 #include "http/platform/WorkerLink.h"
 #include "pki/stores/CertStore.h"
 
-struct WorkerAccount {
-    int scheme = 0;
-    std::string user;
-    SecretString password;
-};
-
 // Made before the thread starts, and read again after it has been joined.
 struct WorkerJob {
     HttpAction action = HttpAction::Get;
-    HttpUrl url;  // afterwards, where the redirects have led
-    std::string version;
-    std::string userAgent;
-    HttpRequest request;  // its texts alone
+    HttpOrder order;  // without body and output; afterwards its URL is where redirects have led
     std::int64_t bodyLength = 0;
-    RedirectMode followRedirects = RedirectMode::Never;
-    WorkerAccount account;
 
-    bool usesSystemProxy = false;
-    std::string proxyServer;
-    int proxyPort = 0;
-    WorkerAccount proxyAccount;
+    std::unique_ptr<FirewallSettings> firewall;
+    std::string proxyExceptions;
+    std::string localHost;  // empty: any
+    ByteString kerberosSpn;
+    bool usesSystemSspi = true;
+    bool extendedProtection = true;
+    SocketSettings::IPv6Mode ipv6Mode = SocketSettings::IPv6Mode::Off;
 
     TlsSettings tls;
     std::unique_ptr<CertStore> certificate;
     bool usesCookies = false;
-    CookieTable cookies;
 
     // 0 also for a reply whose status is an error.
     int result = 0;
