@@ -28,7 +28,7 @@ Cookie Cookie::Parse(std::string_view text) {
 int CookieTable::SetCount(int count) {
     constexpr int kMostSetByHost = 65536;
     if (count < 0 || count > kMostSetByHost) {
-        return count < 0 ? kBadIndex : kOutOfMemory.code;
+        return count < 0 ? kBadIndex.code : kOutOfMemory.code;
     }
     cookies_.resize(static_cast<std::size_t>(count));
     return 0;
@@ -61,7 +61,7 @@ std::string CookieTable::HeaderValue() const {
 }
 
 int CookieTable::CheckIndex(int index) const {
-    return index >= 0 && index < Count() ? 0 : kBadIndex;
+    return index >= 0 && index < Count() ? 0 : kBadIndex.code;
 }
 
 const Cookie& CookieTable::At(int index) const {

@@ -6,6 +6,8 @@
 #include <string_view>
 #include <vector>
 
+#include "runtime/Errors.h"
+
 struct Cookie {
     std::string name;
     std::string value;
@@ -21,7 +23,7 @@ struct Cookie {
 
 class CookieTable {
 public:
-    static constexpr int kBadIndex = 156;
+    static constexpr Failure kBadIndex{156, "Invalid cookie index (out of range)."};
 
     int Count() const { return static_cast<int>(cookies_.size()); }
     // New cookies are empty. 156 for a negative count, 200 for one above 65,536.

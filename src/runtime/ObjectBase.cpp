@@ -4,6 +4,7 @@
 
 #include "platform/system.h"
 #include "runtime/SettingTable.h"
+#include "runtime/StandardErrors.h"
 
 namespace {
 
@@ -43,8 +44,8 @@ void ObjectBase::SetErrorTextWithLastError(std::string_view text) {
 }
 
 int ObjectBase::FillErrorText(int code) {
-    if (lastErrorText_.IsEmpty() && code == kOutOfMemory.code) {
-        SetErrorText(kOutOfMemory.text);
+    if (const char* text = StandardErrorText(code); text != nullptr && lastErrorText_.IsEmpty()) {
+        SetErrorText(text);
     }
     return code;
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "runtime/SettingTable.h"
+#include "runtime/StandardErrors.h"
 
 namespace {
 
@@ -119,9 +120,12 @@ int SocketSettings::FillErrorText(int code) {
 
 int SocketSettings::SetWinsockErrorText(int code) {
     const char* description = DescribeSocketError(code);
+    const char* standard = StandardErrorText(code);
     ByteString text;
     (void)text.Format("[%d] %s", code,
-                      description == nullptr ? "(no description available)" : description);
+                      description != nullptr ? description
+                      : standard != nullptr  ? standard
+                                             : "(no description available)");
     SetErrorText(text.View());
     return description == nullptr ? 1 : 0;
 }

@@ -6,9 +6,11 @@
 #pragma once
 
 #include <functional>
+#include <set>
 #include <string>
 #include <string_view>
 
+#include "components/ResultsPage.h"
 #include "quorveledi.h"
 
 // All components have functions of the same types.
@@ -64,13 +66,14 @@ public:
         return {static_cast<const char*>(bytes), static_cast<std::size_t>(length)};
     }
     int Set(int property, const std::string& text, int index = 0) {
-        return exports_.set(self_, property, index, text.c_str(), 0);
+        return Checked(exports_.set(self_, property, index, text.c_str(), 0));
     }
     int SetBytes(int property, std::string_view bytes, int index = 0) {
-        return exports_.set(self_, property, index, bytes.data(), static_cast<int>(bytes.size()));
+        return Checked(
+            exports_.set(self_, property, index, bytes.data(), static_cast<int>(bytes.size())));
     }
     int SetNumber(int property, int value, int index = 0) {
-        return exports_.set(self_, property, index, QUORVELEDI_INT(value), 0);
+        return Checked(exports_.set(self_, property, index, QUORVELEDI_INT(value), 0));
     }
     int CheckIndex(int property, int index) { return exports_.checkIndex(self_, property, index); }
 
@@ -81,18 +84,18 @@ public:
         const int code = exports_.run(self_, method, 1, arguments, lengths, nullptr);
         first = arguments[0];
         second = arguments[1];
-        return code;
+        return Checked(code);
     }
     // With any texts and integers.
     template <class... Arguments>
     int CallWith(int method, Arguments... values) {
         void* arguments[8] = {QUORVELEDI_INT(values)...};
         int lengths[8] = {};
-        return exports_.run(self_, method, sizeof...(values), arguments, lengths, nullptr);
+        return Checked(exports_.run(self_, method, sizeof...(values), arguments, lengths, nullptr));
     }
     // With the arrays of the caller, for bytes and later results.
     int CallRaw(int method, int count, void* arguments[], int sizes[]) {
-        return exports_.run(self_, method, count, arguments, sizes, nullptr);
+        return Checked(exports_.run(self_, method, count, arguments, sizes, nullptr));
     }
     void* first = nullptr;  // what the last call left in its arguments
     void* second = nullptr;
@@ -110,9 +113,22 @@ private:
     static int OnEvent(void* host, int event, int, void* parameters[], int lengths[]) {
         auto* self = static_cast<ComponentHost*>(host);
         self->lengths = lengths;
-        return self->handler ? self->handler(event, parameters) : 0;
+        const int code = self->handler ? self->handler(event, parameters) : 0;
+        if (code != 0) {
+            self->ownCodes_.insert(code);
+        }
+        return code;
+    }
+
+    // A call may answer with what a handler has returned; any other number has its meaning.
+    int Checked(int code) {
+        if (code != 0 && !ownCodes_.contains(code)) {
+            ExpectOnResultsPage(code);
+        }
+        return code;
     }
 
     ComponentExports exports_;
     void* self_;
+    std::set<int> ownCodes_;
 };

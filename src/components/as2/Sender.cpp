@@ -64,10 +64,9 @@ CookieTable& CookiesOf(ObjectBase& engine) {
     return static_cast<Sender&>(engine).Cookies();
 }
 
-constexpr char kInvalidCookie[] = "Invalid cookie index (out of range).";
 constexpr IndexRange kCookies{
     [](ObjectBase& engine, int index) { return CookiesOf(engine).CheckIndex(index) == 0; },
-    kInvalidCookie, CookieTable::kBadIndex, false};
+    CookieTable::kBadIndex.text, CookieTable::kBadIndex.code, false};
 
 template <auto kGetter, auto kSetter = nullptr>
 constexpr PropertyRow CookieRow(int id, const char* name, const char* summary) {
@@ -91,7 +90,8 @@ constexpr PropertyRow CookieCount(int id) {
     };
     const auto set = [](ObjectBase& engine, int, const Value& value) {
         const int code = CookiesOf(engine).SetCount(static_cast<int>(value.number));
-        return ReportResult(engine, code, code == CookieTable::kBadIndex ? kInvalidCookie : "");
+        return ReportResult(engine, code,
+                            code == CookieTable::kBadIndex.code ? CookieTable::kBadIndex.text : "");
     };
     return {id,
             "CookieCount",

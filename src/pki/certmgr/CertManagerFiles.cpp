@@ -143,7 +143,7 @@ int CertManager::SaveCertificate(const char* path) {
     ExportedData exported;
     ByteString errorText;
     const int code = ExportStoreEntry(store_.Selection(), order, exported, errorText);
-    if (code == kUnsupportedExportFormat) {
+    if (code == kUnsupportedExportFormat.code) {
         return ReportFailure(kUnknownOutputFormat,
                              {"CertificateOutputFormat \"", outputFormat_, "\" not supported."});
     }

@@ -15,6 +15,8 @@ namespace {
 
 using Kind = KeyMaterial::Kind;
 
+// Others say in their texts what cannot become what.
+constexpr Failure kCannotExport{288, "Cannot export to PFX/PKCS#12."};
 constexpr int kDefaultSshLineLength = 72;
 
 // One export of a selection that is not empty, with a function for each format.
@@ -48,7 +50,7 @@ public:
         RETURN_IF_ERROR(errorText_.Assign(text));
         RETURN_IF_ERROR(
             errorText_.Append(order_.includePrivate ? selection_.MissingKeyNote() : ""));
-        return kCannotExport;
+        return kCannotExport.code;
     }
 
 private:
@@ -72,7 +74,7 @@ private:
 
 int Exporter::Auto() {
     if (selection_.IsPkcs11Key()) {
-        return kUnsupportedExportFormat;
+        return kUnsupportedExportFormat.code;
     }
     if (selection_.IsKey()) {
         return Pkcs8();
@@ -83,17 +85,17 @@ int Exporter::Auto() {
 int Exporter::Pkcs12() {
     CertificatePtr certificate = certificate_;
     if (certificate == nullptr && !selection_.IsKey()) {
-        return kUnsupportedExportFormat;
+        return kUnsupportedExportFormat.code;
     }
     if (order_.includePrivate && !selection_.MissingKeyNote().empty()) {
-        return Refuse("Cannot export to PFX/PKCS#12.");
+        return Refuse(kCannotExport.text);
     }
     int code = certificate == nullptr ? MakeKeyCertificate(*key_, certificate) : 0;
     if (code == 0) {
         code = ReleasePrivateKey() ? WritePkcs12(*certificate, password_, *key_, out_)
                                    : WritePkcs12CertificateOnly(*certificate, password_, out_);
     }
-    return RefuseOnFailure(code, "Cannot export to PFX/PKCS#12.");
+    return RefuseOnFailure(code, kCannotExport.text);
 }
 
 int Exporter::Pkcs7() {
@@ -218,7 +220,7 @@ int Export(Exporter& exporter, std::string_view name) {
             return (exporter.*format.write)();
         }
     }
-    return kUnsupportedExportFormat;
+    return kUnsupportedExportFormat.code;
 }
 
 }  // namespace
@@ -239,13 +241,13 @@ int ExportStoreEntry(const StoreSelection& selection, const ExportOrder& order, 
     if (order.includePrivate && selection.IsPkcs11Key()) {
         return exporter.Refuse("Cannot export PKCS#11 certificate's private key");
     }
-    const int code = selection.GetSelectedKey() == nullptr ? kUnsupportedExportFormat
+    const int code = selection.GetSelectedKey() == nullptr ? kUnsupportedExportFormat.code
                                                            : Export(exporter, order.format);
     if (code != 0) {
         data.bytes.Wipe();
     }
-    if (code == kUnsupportedExportFormat) {
-        RETURN_IF_ERROR(errorText.AppendAll({"Unsupported export format: ", order.format, "."}));
+    if (code == kUnsupportedExportFormat.code) {
+        RETURN_IF_ERROR(errorText.AppendAll({kUnsupportedExportFormat.text, order.format, "."}));
     }
     return code;
 }

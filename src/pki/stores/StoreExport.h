@@ -6,8 +6,7 @@
 
 #include "pki/stores/StoreSelection.h"
 
-inline constexpr int kCannotExport = 288;
-inline constexpr int kUnsupportedExportFormat = 292;
+inline constexpr Failure kUnsupportedExportFormat{292, "Unsupported export format: "};
 
 // An attribute for the exported key.
 struct KeyTag {

@@ -7,9 +7,9 @@ enum WarningCode : int {
     kWrongSegmentCount = 1,       // The trailer of a transaction counts its segments otherwise
     kWrongTransactionCount = 2,   // The trailer of a group counts its transactions otherwise
     kWrongGroupCount = 3,         // The trailer of an interchange counts its content otherwise
-    kOtherInterchangeNumber = 4,  // Its control number is not that of its header
-    kOtherGroupNumber = 5,        // The same for a group
-    kOtherTransactionNumber = 6,  // The same for a transaction
+    kOtherInterchangeNumber = 4,  // The trailer of an interchange has another control number
+    kOtherGroupNumber = 5,        // The trailer of a group has another control number
+    kOtherTransactionNumber = 6,  // The trailer of a transaction has another control number
     kMissingElement = 10,         // A required element is missing
     kWrongLength = 11,            // A value is shorter or longer than the schema allows
     kUnknownValue = 12,           // A value is not in its list of codes, or no date or time

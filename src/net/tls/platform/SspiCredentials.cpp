@@ -49,8 +49,8 @@ int AcquireCredentials(const SspiCredentials::Parameters& parameters, SspiCreden
     }
     SspiCredentials credentials{parameters};
     if (const platform::SecurityStatus status = AcquireHandle(credentials, reason); status != 0) {
-        errorText = "Could not acquire security credentials: error " + StatusText(status) + ".";
-        return kCredentialsRefused;
+        errorText = kCredentialsRefused.text + StatusText(status) + ".";
+        return kCredentialsRefused.code;
     }
     out = std::make_shared<const SspiCredentials>(std::move(credentials));
     return 0;

@@ -11,7 +11,7 @@
 #include "runtime/TlsSettings.h"
 
 inline constexpr Failure kNoSecurityLibrary{270, "The security library could not be loaded"};
-inline constexpr int kCredentialsRefused = 273;
+inline constexpr Failure kCredentialsRefused{273, "Could not acquire security credentials: error "};
 
 struct SspiCredentials;
 using SspiCredentialsPtr = std::shared_ptr<const SspiCredentials>;
