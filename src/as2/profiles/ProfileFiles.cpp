@@ -88,24 +88,26 @@ int ProfileStore::LoadFrom(const std::string& folder, bool isSelf) {
     const std::string path = folder + (isSelf ? kSelfFile : kPartnerFile);
     const bool exists = PathExists(path, GetCodePage());
     if (isSelf) {
-        return exists ? LoadFile(path, "MyInfo", kSelfNotLoaded, "Cannot load self profile: ") : 0;
+        return exists
+                   ? LoadFile(path, "MyInfo", Failure{kSelfNotLoaded, "Cannot load self profile: "})
+                   : 0;
     }
     if (!exists) {
         return ReportFailure(kBadPartner,
                              {"No such partner. [", Name(), "] Directory expected [", folder, "]"});
     }
-    return LoadFile(path, "PartnerInfo", kBadPartner, "Cannot load partner profile. ");
+    return LoadFile(path, "PartnerInfo", Failure{kBadPartner, "Cannot load partner profile. "});
 }
 
-int ProfileStore::LoadFile(const std::string& path, std::string_view root, int code,
-                           const char* prefix) {
+int ProfileStore::LoadFile(const std::string& path, std::string_view root, const Failure& failure) {
     ByteString name;
     SecretString text;
     if (PathToUtf8(path, GetCodePage(), name) != 0 || ReadWholeFile(name.View(), text) != 0) {
-        return ReportFailure(code, {prefix, SystemFailure()});
+        return ReportFailure(failure.code, {failure.text, SystemFailure()});
     }
-    return ParseProfileXml(text.Data(), root) == 0 ? 0
-                                                   : ReportFailure(code, {prefix, LastErrorText()});
+    return ParseProfileXml(text.Data(), root) == 0
+               ? 0
+               : ReportFailure(failure.code, {failure.text, LastErrorText()});
 }
 
 template <class Visit>
@@ -166,7 +168,7 @@ int ProfileStore::SaveProfile(const char* name) {
         return ReportFailure(kNoName);
     }
     return Name() == kSelf
-               ? SaveFile(dataDir_, kSelfFile, kSelfNotSaved, "Cannot save self profile: ")
+               ? SaveFile(dataDir_, kSelfFile, Failure{kSelfNotSaved, "Cannot save self profile: "})
                : SavePartnerProfile();
 }
 
@@ -180,7 +182,8 @@ int ProfileStore::SavePartnerProfile() {
     const std::string folder = PartnerFolder(Name());
     RETURN_IF_ERROR(PathExists(folder, GetCodePage()) ? 0 : MakePartnerFolders(folder));
     // The two colons stay: hosts may compare the text.
-    return SaveFile(folder, kPartnerFile, kPartnerNotSaved, "Cannot save partner profile:: ");
+    return SaveFile(folder, kPartnerFile,
+                    Failure{kPartnerNotSaved, "Cannot save partner profile:: "});
 }
 
 int ProfileStore::MakePartnerFolders(const std::string& folder) {
@@ -195,19 +198,20 @@ int ProfileStore::MakePartnerFolders(const std::string& folder) {
     return failed ? ReportFailure(kNoStructure) : 0;
 }
 
-int ProfileStore::SaveFile(const std::string& folder, const char* fileName, int code,
-                           const char* prefix) {
+int ProfileStore::SaveFile(const std::string& folder, const char* fileName,
+                           const Failure& failure) {
     SecretString text;
-    if (const int failure = WriteProfileXml(false, text); failure != 0) {
-        return failure == kOutOfMemory.code ? ReportFailure(kOutOfMemory)
-                                            : ReportFailure(code, {prefix, LastErrorText()});
+    if (const int code = WriteProfileXml(false, text); code != 0) {
+        return code == kOutOfMemory.code
+                   ? ReportFailure(kOutOfMemory)
+                   : ReportFailure(failure.code, {failure.text, LastErrorText()});
     }
     ByteString name;
     PendingFile file;
     if (PathToUtf8(folder, GetCodePage(), name) != 0 || file.CreatePrivate(name.View()) != 0 ||
         file.Write(text.View()) != 0 ||
         file.PublishReplacing(name.Data() + std::string(fileName)) != 0) {
-        return ReportFailure(code, {prefix, SystemFailure()});
+        return ReportFailure(failure.code, {failure.text, SystemFailure()});
     }
     return 0;
 }

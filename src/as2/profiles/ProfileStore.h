@@ -92,10 +92,10 @@ private:
     std::string FullPathOf(const std::string& path) const;
     int Load(const std::string& name, bool asksForFolder);
     int LoadFrom(const std::string& folder, bool isSelf);
-    int LoadFile(const std::string& path, std::string_view root, int code, const char* prefix);
+    int LoadFile(const std::string& path, std::string_view root, const Failure& failure);
     int SavePartnerProfile();
     int MakePartnerFolders(const std::string& folder);
-    int SaveFile(const std::string& folder, const char* fileName, int code, const char* prefix);
+    int SaveFile(const std::string& folder, const char* fileName, const Failure& failure);
     template <class Visit>
     int ForEachPartner(Visit visit);
 

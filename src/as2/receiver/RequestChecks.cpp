@@ -78,10 +78,10 @@ bool IsSignerTrusted(const ReceiverOptions& options, std::string_view signer) {
 Verdict CheckReceiptOptions(const ReceiverOptions& options, IncomingRequest& request) {
     const std::string& protocol = request.requestedProtocol;
     if (!protocol.empty() && protocol.find("pkcs7-signature") == std::string::npos) {
-        if (Verdict verdict =
-                UnlessAllowed(options, request,
-                              {733, "Unsupported signature protocol " + protocol + " requested.",
-                               kUnsupportedProtocol})) {
+        if (Verdict verdict = UnlessAllowed(
+                options, request,
+                Refusal{733, "Unsupported signature protocol " + protocol + " requested.",
+                        kUnsupportedProtocol})) {
             return verdict;
         }
     }
@@ -91,7 +91,7 @@ Verdict CheckReceiptOptions(const ReceiverOptions& options, IncomingRequest& req
     }
     return UnlessAllowed(
         options, request,
-        {734, "Unsupported MIC algorithm(s) requested: " + algorithms, kUnsupportedMic});
+        Refusal{734, "Unsupported MIC algorithm(s) requested: " + algorithms, kUnsupportedMic});
 }
 
 Verdict CheckFileName(const ReceiverOptions& options, const payload_names::PayloadName& name,
