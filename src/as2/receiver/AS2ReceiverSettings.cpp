@@ -201,6 +201,7 @@ int AS2Receiver::ConfigRequestFile(const ConfigSetting& request, ByteString& rep
 
 // Reads as what holds.
 int AS2Receiver::ConfigRequireSign(const ConfigSetting& request, ByteString& reply) {
+    (void)certificates_.LoadSigners();  // the next message meets the same failure, and tells it
     bool isNeeded = PayloadDecoder::NeedsSignature(options_, certificates_);
     RETURN_IF_ERROR(ConfigFlag(isNeeded, request, reply));
     if (!request.isQuery) {

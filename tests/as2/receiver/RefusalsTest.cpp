@@ -209,6 +209,12 @@ TEST(RefusalsTest, ADocumentThatDecodingWouldLose) {
         EXPECT_EQ(receiver.Stored().size(), code == 0 ? 1u : 0u);
         EXPECT_EQ(receiver.Bytes(RECEIVER(EDI_DATA)), payload);
     }
+    const std::string none = sources.Put("none", base64 + std::string(128, '\xE4'));
+    for (const auto& [layers, code] : {std::pair{"layers=", 26}, {"layers=encrypt", 712}}) {
+        ReceiverHost receiver;
+        EXPECT_EQ(receiver.Process(partner::Make("", {layers, "entity=" + none})), code) << layers;
+        EXPECT_EQ(receiver.Stored(), Files());
+    }
     // The signature speaks first.
     const std::string entity = sources.Put("e", base64 + "ISA*00" + std::string(300'000, 'x'));
     EXPECT_EQ(ReceiverHost().Process(partner::Make("", {"layers=sign,tamper", "entity=" + entity})),

@@ -79,6 +79,19 @@ TEST_F(CertificatesTest, AStoreWithoutASubjectGivesItsFirstCertificateOrThePostF
     }
 }
 
+TEST_F(CertificatesTest, NoConnectionGoesOnWithoutTheCertificateThatItWasToHave) {
+    SenderHost sender(secure_.Url());
+    Prepare(sender);
+    sender.SetBytes(SENDER(SSL_CERT_STORE), Key("us.pem") + "x");
+    sender.SetNumber(SENDER(SSL_CERT_STORE_TYPE), SenderHost::kPemFile);
+    EXPECT_NE(sender.Set(SENDER(SSL_CERT_SUBJECT), "CN=us"), 0);
+    EXPECT_NE(sender.Post(), "0");
+    EXPECT_EQ(secure_.PostCount(), 0);
+    sender.SetBytes(SENDER(SSL_CERT_STORE), "");
+    EXPECT_EQ(sender.Post(), "0");
+    EXPECT_EQ(secure_.Request()["client"], "");
+}
+
 TEST_F(CertificatesTest, TheHostsLastWordCounts) {
     SenderHost sender(partner_.Url());
     const auto layersOfPost = [&] {
