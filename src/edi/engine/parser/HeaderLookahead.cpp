@@ -57,16 +57,14 @@ HeaderLookahead::Answer HeaderLookahead::Ask(std::string_view text, Place place,
                 !delimiters_.EndsSubComponent(byte));
     });
     filler = text.size() - rest.size();
-    const Answer answer = AskForHeader(rest, place);
+    const bool mayBegin = rest.empty() || MayBeginWith(rest.front());
+    const Answer answer = mayBegin ? AskForHeader(rest, place) : Answer::No;
     return answer == Answer::No && place == Place::LineFeed && text[filler - 1] == '\n'
                ? AskForSegment(rest)
                : answer;
 }
 
 HeaderLookahead::Answer HeaderLookahead::AskForHeader(std::string_view rest, Place place) const {
-    if (!rest.empty() && !MayBeginWith(rest.front())) {
-        return Answer::No;
-    }
     if (kByteOrderMark.starts_with(rest)) {
         return Answer::NeedsMore;
     }

@@ -21,10 +21,9 @@ public:
     // The segments that may stand between the object and its header or trailer.
     static bool ProtectsObject(std::string_view tag) { return tag.starts_with("US"); }
 
-    // False for nearly all segments, which need no more than this look at them.
+    // False for nearly all segments of a message, which need no more than this look at them.
     bool Concerns(std::string_view tag) const {
-        return awaitsObject_ || awaitsTrailer_ || tag == kHeader || tag == kTrailer ||
-               tag == kObject;
+        return awaitsObject_ || awaitsTrailer_ || tag.starts_with("UN") || tag == kObject;
     }
 
     void Reset() { *this = {}; }

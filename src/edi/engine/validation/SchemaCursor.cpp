@@ -143,7 +143,7 @@ int SchemaCursor::FindLaterPlace(Sought& sought, const MatchContext& context, in
     passed_ = frames_;
     int steps = 0;
     while (place < 0 && !frames_.empty()) {
-        RETURN_IF_ERROR(PassChild({}, {}));
+        (void)Advance();
         ++steps;
         place = frames_.empty() ? -1 : FindPlace(sought);
     }
@@ -249,9 +249,10 @@ int SchemaCursor::BindToCurrent(Sought& sought, const MatchContext& context, int
 // What the current child still lacks when the cursor moves on. Of a choice one alternative is
 // enough.
 int SchemaCursor::ReportLeaving(const MatchContext& context, std::string_view arrivedTag) const {
-    const SchemaNode* child = CurrentChild();
-    if (context.hook == nullptr || child == nullptr ||
-        frames_.back().node->Kind() == SchemaNodeKind::Choice) {
+    const Frame& frame = frames_.back();
+    const SchemaNode* child = frame.node->Child(frame.index);
+    if (child == nullptr || CurrentCount() >= child->minOccurs || context.hook == nullptr ||
+        frame.node->Kind() == SchemaNodeKind::Choice) {
         return 0;
     }
     return CurrentCount() == 0
@@ -259,25 +260,25 @@ int SchemaCursor::ReportLeaving(const MatchContext& context, std::string_view ar
                : CheckLeastOccurrences(*child, context.hook, CurrentCount(), context.segmentNumber);
 }
 
-// To the next position, or out of a frame that has none.
 int SchemaCursor::PassChild(const MatchContext& context, std::string_view arrivedTag) {
     RETURN_IF_ERROR(ReportLeaving(context, arrivedTag));
+    return Advance() && context.listener != nullptr ? context.listener->EndLoop() : 0;
+}
+
+// To the next position, or out of a frame that has none. Tells whether that ended a loop.
+bool SchemaCursor::Advance() {
     Frame& frame = frames_.back();
-    const bool isDone = CurrentChild() == nullptr ||
-                        (frame.node->Kind() == SchemaNodeKind::Choice && frame.count > 0);
+    const bool isDone = frame.node->Child(frame.index) == nullptr ||
+                        (frame.count > 0 && frame.node->Kind() == SchemaNodeKind::Choice);
     const int next = isDone ? -1 : NextPosition(*frame.node, frame.index);
     if (next < 0) {
-        return LeaveLoop(context);
+        const bool isLoop = frame.node->IsLoopOrChoice();
+        frames_.pop_back();
+        return isLoop;
     }
     frame.index = next;
     frame.count = 0;
-    return 0;
-}
-
-int SchemaCursor::LeaveLoop(const MatchContext& context) {
-    const bool isLoop = frames_.back().node->IsLoopOrChoice();
-    frames_.pop_back();
-    return isLoop && context.listener != nullptr ? context.listener->EndLoop() : 0;
+    return false;
 }
 
 int SchemaCursor::CloseLoops(const MatchContext& context) {
@@ -288,7 +289,8 @@ int SchemaCursor::CloseLoops(const MatchContext& context) {
         if (!frames_.back().node->IsLoopOrChoice()) {
             break;
         }
-        RETURN_IF_ERROR(LeaveLoop(context));
+        frames_.pop_back();
+        RETURN_IF_ERROR(context.listener == nullptr ? 0 : context.listener->EndLoop());
     }
     return 0;
 }

@@ -67,7 +67,7 @@ private:
     int ReportLeaving(const MatchContext& context, std::string_view arrivedTag) const;
     bool HasLaterPlace(const Sought& sought) const;
     int PassChild(const MatchContext& context, std::string_view arrivedTag);
-    int LeaveLoop(const MatchContext& context);
+    bool Advance();
 
     std::vector<Frame> frames_;
     std::vector<Frame> passed_;  // for its memory
