@@ -210,8 +210,10 @@ decltype(auto) CallAccessor(Class& self, [[maybe_unused]] int index, Argument&&.
     }
 }
 
+// Inlined, GetSlot spares the length of a text that nobody asks for.
 template <auto kGetter, bool kIndexed>
-int CallGetter(ObjectBase& engine, [[maybe_unused]] int index, Value& value) {
+[[gnu::always_inline]] inline int CallGetter(ObjectBase& engine, [[maybe_unused]] int index,
+                                             Value& value) {
     using Traits = MemberTraits<decltype(kGetter)>;
     auto& self = static_cast<typename Traits::Class&>(engine);
     if constexpr (std::is_member_object_pointer_v<decltype(kGetter)>) {
