@@ -19,8 +19,7 @@ std::size_t CommonLength(std::string_view a, std::string_view b) {
 
 }  // namespace
 
-DelimiterScanner::DelimiterScanner(std::string_view boundary, LineEnd lineEnd)
-    : pattern_("\r\n--"), lineEnd_(lineEnd) {
+DelimiterScanner::DelimiterScanner(std::string_view boundary) : pattern_("\r\n--") {
     pattern_ += boundary;
     StartMatching(kAtLineStart);
 }
@@ -108,8 +107,7 @@ std::string_view DelimiterScanner::Match(std::string_view& input, bool last) {
         state_ = State::BehindDash;
         return {};
     }
-    if (heldTo_ == pattern.size() &&
-        (input.empty() || IsFoldChar(input[0]) || lineEnd_ == LineEnd::IsIgnored)) {
+    if (heldTo_ == pattern.size() && (input.empty() || IsFoldChar(input[0]) || ignoresLineEnds_)) {
         state_ = State::InDelimiterLine;
         wasLineBlank_ = true;
         return {};

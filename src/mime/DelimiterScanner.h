@@ -19,12 +19,12 @@ public:
         Closing,    // everything behind it is passed over
     };
 
-    // A stranger may have changed what stands behind a boundary. Where nothing may depend on that,
-    // the line ends the part whatever follows.
-    enum class LineEnd { IsChecked, IsIgnored };
-
     // The boundary is one of FindBoundary: it holds no CR or LF.
-    explicit DelimiterScanner(std::string_view boundary, LineEnd lineEnd = LineEnd::IsChecked);
+    explicit DelimiterScanner(std::string_view boundary);
+
+    // From now on a boundary ends the part whatever follows. A stranger may have changed that, and
+    // nothing may depend on it; but inside a part, other boundaries may start like this one.
+    void IgnoreLineEnds() { ignoresLineEnds_ = true; }
 
     // Takes the next thing from the front of the input; `last` says that no input follows it.
     // `content` is never empty with Found::Content, and lies in the input or in the scanner.
@@ -43,7 +43,7 @@ private:
     void StartMatching(std::size_t at);
 
     std::string pattern_;  // CR LF, "--" and the boundary
-    LineEnd lineEnd_;
+    bool ignoresLineEnds_ = false;
     State state_ = State::Matching;
     // What is held back is always a piece of the pattern, so nothing is copied.
     std::size_t heldFrom_ = 0;

@@ -5,10 +5,12 @@
 namespace {
 
 // The content, with "|" for a delimiter and "$" for the closing one.
-std::string Scan(std::string_view body, std::size_t blockSize,
-                 DelimiterScanner::LineEnd lineEnd = DelimiterScanner::LineEnd::IsChecked) {
+std::string Scan(std::string_view body, std::size_t blockSize, bool ignoresLineEnds = false) {
     using Found = DelimiterScanner::Found;
-    DelimiterScanner scanner("b1", lineEnd);
+    DelimiterScanner scanner("b1");
+    if (ignoresLineEnds) {
+        scanner.IgnoreLineEnds();
+    }
     std::string seen;
     for (bool last = false; !last;) {
         std::string_view block = body.substr(0, blockSize);
@@ -51,7 +53,7 @@ TEST(DelimiterScannerTest, ABoundaryEndsThePartWhateverFollowsWhereThatIsIgnored
     std::string body = "--b1\r\nx\r\n--b1?";
     for (int byte = 0; byte < 256; ++byte) {
         body.back() = static_cast<char>(byte);
-        EXPECT_EQ(Scan(body, body.size(), DelimiterScanner::LineEnd::IsIgnored), "|x|") << byte;
+        EXPECT_EQ(Scan(body, body.size(), true), "|x|") << byte;
     }
 }
 

@@ -8,14 +8,16 @@
 class MultipartReader : public FilterInputStream {
 public:
     // The source is borrowed.
-    MultipartReader(FilterInputStream& source, std::string_view boundary,
-                    DelimiterScanner::LineEnd lineEnd)
-        : body_(source), scanner_(boundary, lineEnd) {}
+    MultipartReader(FilterInputStream& source, std::string_view boundary)
+        : body_(source), scanner_(boundary) {}
 
     // Drops the rest of this part. 447 when no other follows.
     [[nodiscard]] int NextPart();
     // Whether the delimiter line before this part holds nothing else.
     bool HasPlainDelimiter() const { return scanner_.WasLineBlank(); }
+
+    // For the end of this part: see DelimiterScanner.
+    void IgnoreLineEnds() { scanner_.IgnoreLineEnds(); }
 
 private:
     int Fill() override;

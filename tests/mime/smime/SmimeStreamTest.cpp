@@ -147,6 +147,16 @@ TEST(SmimeStreamTest, TextMayBeSignedWithCrLfForItsBareLfs) {
     }
 }
 
+TEST(SmimeStreamTest, AnInnerBoundaryMayStartLikeTheOuterOne) {
+    const std::string entity =
+        "Content-Type: multipart/related; boundary=b1\r\n\r\n--b1\r\n\r\norder\r\n--b1--";
+    const std::string signature = OpenSsl("cms -sign -signer alice.pem -outform DER", entity);
+    const std::string message = Entity::Multipart("sha256", entity, signature).Whole();
+    EXPECT_EQ(Receiver().Verdict(Entity::Pkcs7(
+                  "enveloped-data", OpenSsl("cms -encrypt -aes128 -outform DER bob.pem", message))),
+              "0");
+}
+
 TEST(SmimeStreamTest, PemMustBeWhole) {
     const std::string pem = OpenSsl("cms -encrypt -aes128 -outform PEM bob.pem", kOrder);
     Receiver receiver;

@@ -16,11 +16,7 @@ SmimeVerifyStream::SmimeVerifyStream(FilterInputStream& source, const EntityType
     : options_(options),
       announcedDigest_(options.acceptAnyHashAlgorithm ? MicAlgorithm::None
                                                       : MicAlgorithmFromName(type.micalg.View())),
-      reader_(type.boundary.IsEmpty() ? source
-                                      : parts_.emplace(source, type.boundary.View(),
-                                                       options.checksSurroundings
-                                                           ? DelimiterScanner::LineEnd::IsIgnored
-                                                           : DelimiterScanner::LineEnd::IsChecked),
+      reader_(type.boundary.IsEmpty() ? source : parts_.emplace(source, type.boundary.View()),
               options.checksSurroundings ? BerInputStream::Foreign::Fails
                                          : BerInputStream::Foreign::IsDropped) {
     SetLogSink(options.log);
@@ -87,6 +83,9 @@ int SmimeVerifyStream::PassFirstPart() {
     RETURN_IF_ERROR(Relay(*parts_, parts_->Take(block)));
     if (block.empty()) {
         RETURN_IF_ERROR(EnterNextPart());
+        if (options_.checksSurroundings) {
+            parts_->IgnoreLineEnds();  // behind the signature nothing follows but padding
+        }
         RETURN_IF_ERROR(SkipSignatureHeaders());
         return ReportReaderFailure(ReadLeadingFields());
     }
