@@ -141,7 +141,7 @@ int FTP::CopyProxy() {
         data_.Firewall().Bypass();
         return 0;
     }
-    const FirewallSettings& from = Firewall();
+    const FirewallSettings& from = ConnectionProxy();
     FirewallSettings& to = data_.Firewall();
     to.SetFirewallType(static_cast<int>(from.GetFirewallType()));
     to.port = from.port;

@@ -69,7 +69,7 @@ HttpClient::Route HttpClient::ChooseRoute() {
     if (order_.proxyServer.empty() ||
         (order_.usesSystemProxy &&
          IsSystemProxyBypassed(order_.url.host, order_.url.port, order_.url.scheme)) ||
-        IsProxyException(ProxyExceptionsList(), order_.url.host, order_.url.port,
+        IsProxyException(ChosenProxyExceptions(), order_.url.host, order_.url.port,
                          order_.url.scheme)) {
         return Route::Direct;
     }
@@ -116,9 +116,10 @@ int HttpClient::ApplyRoute(Route route) {
                               (order_.version == "2.0" ? " h2" : "");
     if (route == Route::Tunnel) {
         description += DescribeProxy(order_.proxyServer, order_.proxyPort);
-    } else if (const int type = GetFirewallType(); route == Route::Direct && type != 0) {
-        description +=
-            DescribeProxy(Firewall().HostAsSet(), Firewall().port) + std::to_string(type);
+    } else if (const FirewallSettings& proxy = ChosenFirewall();
+               route == Route::Direct && proxy.GetFirewallType() != FirewallType::None) {
+        description += DescribeProxy(proxy.HostAsSet(), proxy.port) +
+                       std::to_string(static_cast<int>(proxy.GetFirewallType()));
     }
     if (CanReuseConnection() && description == connectedRoute_) {
         return 0;

@@ -9,6 +9,7 @@
 
 #include "auth/AuthTokenProvider.h"
 #include "auth/DigestAuthState.h"
+#include "runtime/CopiedSecret.h"
 
 // Other numbers are stored too, and build nothing.
 enum class AuthScheme : std::uint8_t {
@@ -24,18 +25,6 @@ enum class AuthScheme : std::uint8_t {
 };
 
 const char* AuthSchemeName(AuthScheme scheme);
-
-// A secret that is copied with its owner.
-struct CopiedSecret : SecretString {
-    CopiedSecret() = default;
-    CopiedSecret(const CopiedSecret& other) : SecretString() { *this = other; }
-    CopiedSecret& operator=(const CopiedSecret& other) {
-        if (Replace(other.View()) != 0) {
-            throw std::bad_alloc();
-        }
-        return *this;
-    }
-};
 
 struct HttpAccount {
     AuthScheme scheme = AuthScheme::Basic;

@@ -20,6 +20,7 @@ void ProtocolClient::Init() {
 // --- Operations ---
 
 int ProtocolClient::StartOperation() {
+    KeepChoices();
     TakeOrder();
     ReportFailure(0, "");
     ClearInterruptRequest();
@@ -46,6 +47,7 @@ int ProtocolClient::EndOperation(int code) {
     ClearInterruptRequest();
     const Operation ended = std::move(*operation_);
     operation_.reset();
+    ForgetChoices();
     return ReportFailure(ended.failure, ended.failureText.View());
 }
 
@@ -104,10 +106,30 @@ int ProtocolClient::SetConnected(bool on) {
         ApplySslStartMode();
     }
     if (GetTimeout() == 0 && GetConnectionTimeout() == 0) {
-        return Connect(on);
+        return on ? StartConnecting() : Connect(false);
     }
     StartTimeoutClock();
     return on ? ConnectAndWait() : Connect(false);
+}
+
+// Alone, a connect is an operation of its own, which may go on when the call has returned.
+int ProtocolClient::StartConnecting() {
+    if (IsBusy() || IsSocketOpen()) {
+        return Connect(true);
+    }
+    KeepChoices();
+    const int code = Connect(true);
+    if (code != 0 && !IsSocketOpen()) {
+        ForgetChoices();
+    }
+    return code;
+}
+
+void ProtocolClient::CloseSocket(platform::CloseMode mode) {
+    TcpClient::CloseSocket(mode);
+    if (!IsBusy()) {
+        ForgetChoices();
+    }
 }
 
 int ProtocolClient::ConnectTo(const char* host, int port) {
@@ -123,7 +145,7 @@ int ProtocolClient::ConnectAndWait() {
     }
     reply_.Clear();
     connectResult_ = {};
-    RETURN_IF_ERROR(Connect(true));
+    RETURN_IF_ERROR(StartConnecting());
     SetAcceptData(false);
     if (GetConnectionTimeout() <= 0) {
         StartStepClock();

@@ -130,6 +130,7 @@ protected:
 
     void OnConnected(int code) override;
     void OnDisconnected(int code) override;
+    void CloseSocket(platform::CloseMode mode) override;
     // Collects the reply. An override calls it for what belongs to the reply.
     int FireDataIn(std::string_view bytes, bool endOfLine) override;
 
@@ -168,6 +169,7 @@ private:
     int StartOperation();
     void StartStep();
     void StartStepClock();
+    int StartConnecting();
     int WaitForConnect();
 
     std::optional<Operation> operation_;

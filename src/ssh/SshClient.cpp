@@ -38,6 +38,7 @@ void SshClient::TakeOrder() {
     order_.port = sshPort;
     order_.credentials.CopyFrom(credentials_);
     order_.policy = policy_;
+    Ssh().orderedLists = Ssh().lists;
     Ssh().trustedHostKey = acceptedHostKey_.GetSelectedKey();
 }
 
@@ -59,6 +60,7 @@ void SshClient::CloseSocket(platform::CloseMode mode) {
 
 void SshClient::OnOperationEnding(int /*code*/) {
     order_.credentials.password.Wipe();
+    Ssh().orderedLists.reset();
 }
 
 int SshClient::ConnectAndAuthenticate() {

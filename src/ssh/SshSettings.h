@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "ssh/transport/SshAlgorithms.h"
@@ -38,7 +39,9 @@ struct SshSettings {
     std::uint32_t maxWindowSize = 0x100000;
     std::uint32_t maxPacketSize = 32768;
 
-    // Of the next server: its kind is asked for first. Null for none.
+    // As the running operation has found them. Of the key, which is the server's and may be null,
+    // the kind is asked for first.
+    std::optional<SshAlgorithmLists> orderedLists;
     std::shared_ptr<const KeyMaterial> trustedHostKey;
 
     std::uint32_t preferredGroupBits = kSmallestGroupBits;

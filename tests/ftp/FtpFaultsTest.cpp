@@ -98,6 +98,9 @@ TEST_F(FtpFaultsTest, WhatAHandlerSetsIsForTheNextOperation) {
             ftp.Set(FTP_ID(PASSWORD), "other");
             ftp.Set(FTP_ID(START_BYTE), "4");
             ftp.SetNumber(FTP_ID(SSL_ENABLED), 0);
+            ftp.SetNumber(FTP_ID(FIREWALL_TYPE), 3);  // a proxy that nobody runs
+            ftp.Set(FTP_ID(FIREWALL_HOST), "127.0.0.1");
+            ftp.SetNumber(FTP_ID(FIREWALL_PORT), 1);
             EXPECT_EQ(ftp.Set(FTP_ID(REMOTE_HOST), "127.0.0.9"), 143);
             EXPECT_EQ(ftp.SetNumber(FTP_ID(REMOTE_PORT), 1), 143);
             EXPECT_EQ(ftp.Call(FTP_ID(DO_UPLOAD)), 143);
@@ -106,6 +109,8 @@ TEST_F(FtpFaultsTest, WhatAHandlerSetsIsForTheNextOperation) {
     ASSERT_EQ(ftp.Upload("first", "first"), "0");
     EXPECT_EQ(ftp.Text(FTP_ID(LAST_REPLY)), "226 5 bytes");
     ftp.onEvent = nullptr;
+    EXPECT_EQ(ftp.Call(FTP_ID(DO_UPLOAD)), 10061);
+    ftp.SetNumber(FTP_ID(FIREWALL_TYPE), 0);
     ASSERT_EQ(ftp.Call(FTP_ID(DO_UPLOAD)), 0);
     const std::string login = "\nPASS secret\nTYPE I\n", transfer = "PASV\nSTOR first\n";
     EXPECT_EQ(Commands(), "USER anonymous" + login + transfer +

@@ -76,6 +76,19 @@ TEST_P(FtpTlsTest, ShowsItsCertificateOnEveryConnection) {
     ftp.SetBytes(FTP_ID(SSL_CERT_STORE), TEST_DATA "/tls/rsa.pem");
     ASSERT_EQ(ftp.Set(FTP_ID(SSL_CERT_SUBJECT), "*"), 0);
     ExpectTransfers(ftp);
+
+    // A handler that takes it away does that for the next operation.
+    ftp.onEvent = [&ftp](int event, void** parameters) {
+        if (event == FTP_ID(ON_SSL_SERVER_AUTHENTICATION)) {
+            parameters[4] = QUORVELEDI_INT(1);
+        }
+        ftp.SetNumber(FTP_ID(SSL_CERT_STORE_TYPE), 0);
+        ftp.SetBytes(FTP_ID(SSL_CERT_STORE), "MY");
+        ftp.Set(FTP_ID(SSL_CERT_SUBJECT), "");
+    };
+    EXPECT_EQ(ftp.Upload("f", "x"), "0") << ftp.trail;
+    ftp.Call(FTP_ID(DO_LOGOFF));
+    EXPECT_NE(ftp.Upload("f", "x"), "0");
 }
 
 TEST_P(FtpTlsTest, KnowsTheOtherWaysOfProtection) {

@@ -254,8 +254,12 @@ int AS2Sender::SetPlatformCertificate(std::string_view bytes) {
     return code;
 }
 
+void AS2Sender::TakeOrder() {
+    As2Agent::TakeOrder();
+    orderedServerCert_ = secondAcceptedServerCert_;
+}
+
 void AS2Sender::OnServerCertificate(const PeerCertificate& certificate, bool& accept) {
-    accept = accept ||
-             (!secondAcceptedServerCert_.empty() && certificate.der == secondAcceptedServerCert_);
+    accept = accept || (!orderedServerCert_.empty() && certificate.der == orderedServerCert_);
     As2Agent::OnServerCertificate(certificate, accept);
 }

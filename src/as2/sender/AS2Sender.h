@@ -135,6 +135,7 @@ private:
     bool ResolveLogName(std::string_view name, ByteString& out) override;
     void OnShowingReceipt() override;
     void OnSslLog(const char* text) override;
+    void TakeOrder() override;
     void OnServerCertificate(const PeerCertificate& certificate, bool& accept) override;
 
     // AS2SenderBuilding.cpp
@@ -217,6 +218,7 @@ private:
     SenderOptions options_;
     std::vector<OutgoingAttachment> attachments_;
     std::string secondAcceptedServerCert_;
+    std::string orderedServerCert_;  // the same, as the running operation has found it
 
     SecretString ownProfile_, partnerProfile_;
     std::map<PartnerValue, std::string> beforePartner_;

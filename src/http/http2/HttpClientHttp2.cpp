@@ -67,6 +67,7 @@ bool HttpClient::TakeIdleBytes(std::string_view bytes) {
 bool HttpClient::CanReuseConnection() {
     const bool isLoggingIn = server_.hasRetried || proxy_.hasRetried;
     return IsConnected() && GetAcceptData() && (!connectionHasLogin_ || isLoggingIn) &&
-           (GetTlsChannel() == nullptr || GetTlsState().IsUnchanged(Certificates(), Tls())) &&
+           (GetTlsChannel() == nullptr ||
+            GetTlsState().IsUnchanged(ChosenCertificates(), ChosenTls())) &&
            (http2_ == nullptr || http2_->IsReusable());
 }

@@ -64,12 +64,13 @@ int PlatformHttpWorker::CopySettings() {
     order.postData.reset();
     order.request.attachedFile = order.request.localFile = {};
     order.request.outputStream = nullptr;
-    job_.tls = client_.Tls();
-    CertStore& certificates = client_.Certificates();
+    job_.tls = client_.ChosenTls();
+    CertStore& certificates = client_.ChosenCertificates();
     if (const int code = certificates.SelectNamed(); code != 0) {
         return client_.Fail(code, certificates.LastErrorText());
     }
-    if (client_.HasCertificate() && (job_.certificate = certificates.Clone()) == nullptr) {
+    if (certificates.GetPlatformCertificate() != nullptr &&
+        (job_.certificate = certificates.Clone()) == nullptr) {
         return client_.Fail(kOutOfMemory);
     }
     const std::string_view lines = order.request.otherHeaders;
@@ -101,7 +102,7 @@ int PlatformHttpWorker::TakeProxyAccount() {
 }
 
 int PlatformHttpWorker::CopySocketSettings() {
-    const FirewallSettings& from = client_.Firewall();
+    const FirewallSettings& from = client_.ChosenFirewall();
     job_.firewall = std::make_unique<FirewallSettings>();
     FirewallSettings& firewall = *job_.firewall;
     firewall.SetFirewallType(static_cast<int>(from.GetFirewallType()));
@@ -109,7 +110,7 @@ int PlatformHttpWorker::CopySocketSettings() {
     firewall.port = from.port;
     RETURN_IF_ERROR(firewall.SetUser(from.User().View()));
     RETURN_IF_ERROR(firewall.SetPassword(from.Password().View()));
-    job_.proxyExceptions = client_.ProxyExceptionsList();
+    job_.proxyExceptions = client_.ChosenProxyExceptions();
     if (!client_.LocalBinding(client_.GetFamily()).IsUnspecified()) {
         job_.localHost = client_.GetLocalHost();
     }

@@ -7,7 +7,7 @@
 #include <string_view>
 
 #include "platform/network/address.h"
-#include "runtime/SecretString.h"
+#include "runtime/CopiedSecret.h"
 
 // Other values are stored as well; a connect with one fails.
 enum class FirewallType : std::uint8_t {
@@ -57,6 +57,6 @@ private:
     bool autoDetect_ = false;
     std::string host_;
     platform::Address address_;
-    ByteString user_;
-    SecretString password_;
+    CopiedSecret user_;
+    CopiedSecret password_;
 };

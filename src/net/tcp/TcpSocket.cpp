@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "net/TlsLink.h"
+#include "net/tcp/ConnectionChoices.h"
 #include "runtime/codec/Punycode.h"
 #include "runtime/text/CharacterSets.h"
 
@@ -149,9 +150,47 @@ FirewallSettings& TcpSocket::Firewall() {
 }
 
 bool TcpSocket::UsesProxy() const {
-    const FirewallSettings* proxy =
-        connectionProxy_ != nullptr ? connectionProxy_.get() : firewall_.get();
+    const FirewallSettings* proxy = connectionProxy_ != nullptr ? connectionProxy_.get()
+                                    : choices_ != nullptr       ? &choices_->firewall
+                                                                : firewall_.get();
     return proxy != nullptr && proxy->GetFirewallType() != FirewallType::None && !bypassesProxy_;
+}
+
+// --- What an operation has found ---
+
+void TcpSocket::KeepChoices() {
+    auto choices = std::make_unique<ConnectionChoices>();
+    // What the copy is to share: made anew, it would be another identity. The connect reports a
+    // failure, if it needs the certificate.
+    (void)Certificates().SelectNamed();
+    (void)HasCertificate();
+    choices->tls = Tls();
+    choices->firewall = Firewall();
+    choices->proxyExceptions = proxyExceptions_;
+    if (choices->certificates.CopyFrom(Certificates()) != 0) {
+        throw std::bad_alloc();
+    }
+    choices_ = std::move(choices);
+}
+
+void TcpSocket::ForgetChoices() {
+    choices_.reset();
+}
+
+FirewallSettings& TcpSocket::ChosenFirewall() {
+    return choices_ != nullptr ? choices_->firewall : Firewall();
+}
+
+const std::string& TcpSocket::ChosenProxyExceptions() const {
+    return choices_ != nullptr ? choices_->proxyExceptions : proxyExceptions_;
+}
+
+const TlsSettings& TcpSocket::ChosenTls() {
+    return choices_ != nullptr ? choices_->tls : Tls();
+}
+
+CertStore& TcpSocket::ChosenCertificates() {
+    return choices_ != nullptr ? choices_->certificates : Certificates();
 }
 
 const char* TcpSocket::GetFirewallHost() {

@@ -31,6 +31,8 @@ inline constexpr Failure kAlreadyConnected{
 // What transcript and debug dump get in place of the bytes of a send, where these hold a secret.
 using MaskedCopy = std::optional<std::string_view>;
 
+struct ConnectionChoices;
+
 class TcpSocket : public SocketBase {
 public:
     TcpSocket();
@@ -61,10 +63,16 @@ public:
     // Whether the connection, or else the next one, goes through a proxy: through that one.
     bool UsesProxy() const;
     FirewallSettings& ConnectionProxy() {
-        return connectionProxy_ != nullptr ? *connectionProxy_ : Firewall();
+        return connectionProxy_ != nullptr ? *connectionProxy_ : ChosenFirewall();
     }
     std::string& ProxyExceptionsList() { return proxyExceptions_; }
-    // As the components' properties take and give them.
+    // --- What counts for a connection: as the operation has found it, or else as it is now. ---
+    FirewallSettings& ChosenFirewall();
+    const std::string& ChosenProxyExceptions() const;
+    const TlsSettings& ChosenTls();
+    CertStore& ChosenCertificates();
+
+    // --- The proxy, as the components' properties take and give it. ---
     bool GetFirewallAutoDetect() { return Firewall().GetAutoDetect(); }
     void SetFirewallAutoDetect(bool on) { Firewall().SetAutoDetect(on); }
     int GetFirewallType() { return static_cast<int>(Firewall().GetFirewallType()); }
@@ -249,6 +257,9 @@ protected:
     // In OnClose: how far TLS had come.
     TlsPhase TlsPhaseAtClose() const { return tlsPhaseAtClose_; }
 
+    // From now on connections are made as the host has chosen by now, until it is forgotten.
+    void KeepChoices();
+    void ForgetChoices();
     // For a reset that is to keep the proxy record: puts one in, or none, and returns the old one.
     std::unique_ptr<FirewallSettings> ReplaceFirewall(std::unique_ptr<FirewallSettings> other) {
         firewall_.swap(other);
@@ -256,7 +267,7 @@ protected:
     }
     // False where the protocol has confirmed before the close that everything has arrived.
     virtual bool NeedsFarewell() const { return true; }
-    // In place of Firewall() from the next connection on; null for that again.
+    // In place of ChosenFirewall() from the next connection on; null for that again.
     void SetConnectionProxy(std::unique_ptr<FirewallSettings> proxy) {
         connectionProxy_ = std::move(proxy);
         bypassesProxy_ = false;
@@ -374,6 +385,7 @@ private:
     std::unique_ptr<FirewallSettings> firewall_;
     std::unique_ptr<FirewallSettings> connectionProxy_;
     std::string proxyExceptions_;
+    std::unique_ptr<ConnectionChoices> choices_;
     bool bypassesProxy_ = false;             // the latest connection, as an exception
     std::unique_ptr<ProxyHandshake> proxy_;  // from the connect until the tunnel is up
 

@@ -8,10 +8,10 @@
 
 int TcpSocket::PrepareTls(TlsRole role) {
     TlsState::Refusal refusal;
-    CertStore& selection = Certificates();
+    CertStore& selection = ChosenCertificates();
     RETURN_IF_ERROR(
-        ReportResultOf(*this, selection, GetTlsState().SelectIdentity(selection, Tls())));
-    const int code = GetTlsState().AcquireCredentials(role, Tls(), refusal);
+        ReportResultOf(*this, selection, GetTlsState().SelectIdentity(selection, ChosenTls())));
+    const int code = GetTlsState().AcquireCredentials(role, ChosenTls(), refusal);
     if (!refusal.reason.empty()) {
         OnSslLog(refusal.reason.c_str());
     }
@@ -22,20 +22,20 @@ int TcpSocket::PrepareTls(TlsRole role) {
 int TcpSocket::CreateTlsChannel(TlsRole role, TlsCallbackAdapter& adapter,
                                 std::unique_ptr<TlsChannel>& channel) {
     TlsState::Refusal refusal;
-    if (const int code = TlsState::CheckSuiteNames(Tls(), refusal); code != 0) {
+    if (const int code = TlsState::CheckSuiteNames(ChosenTls(), refusal); code != 0) {
         return ReportFailure(code, refusal.text);
     }
     RETURN_IF_ERROR(PrepareTls(role));
     if (role == TlsRole::Client) {
-        GetTlsState().AdoptTrust(Tls());
+        GetTlsState().AdoptTrust(ChosenTls());
     }
     channel = GetTlsState().CreateChannel(adapter, {.role = role,
-                                                    .settings = Tls(),
-                                                    .selection = Certificates(),
+                                                    .settings = ChosenTls(),
+                                                    .selection = ChosenCertificates(),
                                                     .remoteHost = RemoteHostName(),
                                                     .connectionId = ConnectionId()});
     const std::uint64_t serial = serial_;
-    const bool usesOwnEngine = TlsState::UsesOwnEngine(Tls());
+    const bool usesOwnEngine = TlsState::UsesOwnEngine(ChosenTls());
     if (role == TlsRole::Client) {
         adapter.Log(usesOwnEngine ? "Using internal security API."
                                   : "Using platform security API.");
@@ -47,9 +47,9 @@ int TcpSocket::CreateTlsChannel(TlsRole role, TlsCallbackAdapter& adapter,
 }
 
 void TcpSocket::CopyTlsSettings(TcpSocket& other, bool withSession) {
-    Tls() = other.Tls();
+    Tls() = other.ChosenTls();
     // Where the other has a connection, that has reported a failure.
-    (void)other.GetTlsState().SelectIdentity(other.Certificates(), other.Tls());
+    (void)other.GetTlsState().SelectIdentity(other.ChosenCertificates(), other.ChosenTls());
     BorrowTls(other, withSession);
 }
 
@@ -223,7 +223,7 @@ void TcpSocket::TlsLink::VerifyPeerCertificate(const PeerCertificate& certificat
     // Before the verdict, so that a host can look at one that was refused.
     if (role_ == TlsRole::Client) {
         KeepPresentedCertificate(certificate.der);
-        if (socket_->Tls().includeCertChain && !certificate.encoded.empty()) {
+        if (socket_->ChosenTls().includeCertChain && !certificate.encoded.empty()) {
             socket_->Tls().presentedCertificateText = certificate.encoded;
         }
     }

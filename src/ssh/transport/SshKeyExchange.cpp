@@ -52,7 +52,7 @@ int SshKeyExchange::RefuseMessage(std::string_view name) {
 int SshKeyExchange::SendKexInit() {
     state_ = KeyExchangeState::Offered;
     newKeysSent_ = false;
-    offered_ = settings_.lists;
+    offered_ = settings_.orderedLists.value_or(settings_.lists);
     if (!isFirst_) {
         offered_.hostKey = hostKeyAlgorithm_->name;  // another key would be refused
     } else if (settings_.trustedHostKey != nullptr) {
@@ -236,7 +236,7 @@ int SshKeyExchange::CheckHostKey(std::string_view blob) {
         return 0;
     }
     std::string remark;
-    if (!hostKey_.Load(*hostKeyAlgorithm_, settings_.lists.hostKey, blob, remark)) {
+    if (!hostKey_.Load(*hostKeyAlgorithm_, offered_.hostKey, blob, remark)) {
         return session_.Fail(kHostKeyNotVerified, {"Cannot initlize certificate manager."});
     }
     if (!remark.empty()) {

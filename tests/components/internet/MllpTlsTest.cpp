@@ -76,6 +76,19 @@ TEST_P(MllpTlsTest, EachEndIsShownTheCertificateOfTheOther) {
     EXPECT_EQ(server.disconnections, Lines{"0 OK"});
 }
 
+TEST_P(MllpTlsTest, AConnectGoesByWhatWasSetWhenItBegan) {
+    constexpr int kAccepted = QUORVELEDI_MLLPCLIENT_SSL_ACCEPT_SERVER_CERT_ENCODED;
+    ASSERT_EQ(server.SetBytes(QUORVELEDI_MLLPSERVER_SSL_CERT_ENCODED, Read("untrusted")), 0);
+    ASSERT_EQ(client.SetBytes(kAccepted, Read("untrusted")), 0);
+    client.on[QUORVELEDI_MLLPCLIENT_ON_CONNECTION_STATUS] = [&](void**) {
+        client.SetBytes(kAccepted, "");
+    };
+    const int port = server.Listen();
+    EXPECT_EQ(client.Connect(port, "localhost"), 0) << client.LastError();
+    client.Disconnect();
+    EXPECT_NE(client.Connect(port, "localhost"), 0);
+}
+
 TEST_P(MllpTlsTest, OnlyAClientThatStallsInTheHandshakeIsDropped) {
     server.Config("DefaultConnectionTimeout=1");
     const int port = server.Listen();

@@ -44,6 +44,7 @@ TEST_F(SftpHandlersTest, WhatAHandlerSetsIsForTheNextOperation) {
         if (event != SFTP_EVENT(LOG)) {
             host.SetNumber(SFTP_PROP(SSH_PORT), other.Port());
             host.Set(SFTP_PROP(SSH_PASSWORD), "secret");
+            host.Set(SFTP_PROP(SSH_ENCRYPTION_ALGORITHMS), "3des-cbc");  // which sshd refuses
             host.Set(SFTP_PROP(LOCAL_FILE), next);
             host.Set(SFTP_PROP(REMOTE_FILE), "second");
             host.Config("TransferMode=0");
@@ -53,6 +54,8 @@ TEST_F(SftpHandlersTest, WhatAHandlerSetsIsForTheNextOperation) {
     };
     ASSERT_OK(host, Upload("first", "content"));
     host.onEvent = nullptr;
+    EXPECT_NE(host.Call(SFTP_DO(UPLOAD)), 0);
+    ASSERT_OK(host, Set(SFTP_PROP(SSH_ENCRYPTION_ALGORITHMS), "aes128-ctr"));
     ASSERT_OK(host, Call(SFTP_DO(UPLOAD)));
     EXPECT_EQ(server_.Folder().Content("first") + other.Folder().Content("second"),
               "contentthe second");
