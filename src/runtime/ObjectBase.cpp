@@ -2,6 +2,7 @@
 
 #include <cstdio>
 
+#include "platform/error_words.h"
 #include "platform/system.h"
 #include "runtime/SettingTable.h"
 #include "runtime/StandardErrors.h"
@@ -38,9 +39,10 @@ int ObjectBase::ReportFailure(int code, std::initializer_list<std::string_view> 
 }
 
 void ObjectBase::SetErrorTextWithLastError(std::string_view text) {
+    const std::uint32_t number = platform::LastError();
     char ending[32];
-    std::snprintf(ending, sizeof ending, " (error 0x%x).", platform::LastError());
-    ReportFailure(lastErrorCode_, {text, ending});
+    std::snprintf(ending, sizeof ending, " (error 0x%x).", number);
+    ReportFailure(lastErrorCode_, {text, ending, platform::SentenceAbout(number)});
 }
 
 int ObjectBase::FillErrorText(int code) {

@@ -8,7 +8,7 @@ TEST(ObjectBaseTest, AddsTheLastFailureOfTheSystemToAText) {
     ObjectBase object;
     platform::SetError(platform::kDiskFull);
     object.SetErrorTextWithLastError("Cannot write");
-    EXPECT_STREQ(object.LastErrorText(), "Cannot write (error 0x70).");
+    EXPECT_STREQ(object.LastErrorText(), "Cannot write (error 0x70). No space left on device.");
 }
 
 TEST(ObjectBaseTest, AnswersTheRootSettings) {

@@ -6,6 +6,7 @@
 #include "auth/AuthText.h"
 #include "mail/smtp/SMTP.h"
 #include "platform/clock.h"
+#include "platform/error_words.h"
 #include "platform/system.h"
 #include "runtime/io/ChunkFileReader.h"
 #include "runtime/io/FileHelpers.h"
@@ -19,7 +20,8 @@ constexpr Failure kDamaged{kFileReadFailed, "Can't read queue file."};
 constexpr int kLetters = 26;
 
 int ReportQueueError(ObjectBase& object, int code, std::uint32_t systemError) {
-    return object.ReportFailure(code, FormatText("Can't open queue file [0x%x].", systemError));
+    return object.ReportFailure(code, {FormatText("Can't open queue file [0x%x].", systemError),
+                                       platform::SentenceAbout(systemError)});
 }
 
 std::string WithSeparator(std::string_view folder) {

@@ -67,7 +67,7 @@ TEST_F(StoresTest, ARootIsTrustedOnceItIsImported) {
     EXPECT_EQ(host_.Set(PROPERTY(CERT_SUBJECT), "Müller CA"), 272);
     ASSERT_EQ(host_.Set(PROPERTY(CERT_SUBJECT), "Root"), 0);  // one of the bundle
     EXPECT_EQ(host_.Do(METHOD(DELETE_CERTIFICATE)), 287);
-    EXPECT_EQ(host_.LastError(), "Cannot delete certificate (error 0x5).");
+    EXPECT_EQ(host_.LastError(), "Cannot delete certificate (error 0x5). Permission denied.");
 }
 
 TEST_F(StoresTest, AnImportKeepsKeyAndNameAndLogsNoSecret) {

@@ -26,7 +26,8 @@ TEST(SmtpQueueTest, SendsTheOldestFirstAndStopsAtAFailure) {
     const TempFolder queue;
     SmtpHost smtp(sink.Port());
     EXPECT_EQ(smtp.Try(SMTP_(DO_PROCESS_QUEUE), queue.At("none")), "302 Can't open queue folder");
-    EXPECT_EQ(smtp.Try(SMTP_(DO_QUEUE), queue.At("none")), "302 Can't open queue file [0x3].");
+    EXPECT_EQ(smtp.Try(SMTP_(DO_QUEUE), queue.At("none")),
+              "302 Can't open queue file [0x3]. No such file or directory.");
     EXPECT_EQ(smtp.Try(SMTP_(DO_PROCESS_QUEUE), queue.Path()), "0");
     EXPECT_EQ(smtp.trace, "");
 

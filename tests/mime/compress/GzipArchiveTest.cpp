@@ -38,8 +38,8 @@ TEST_F(GzipArchiveTest, GzipGoesBothWaysWithNameTimeAndMembers) {
     EXPECT_TRUE(Filter({"gzip", "-d"}, packed) == plain + "tail");
     EXPECT_EQ(archive.Compress(folder.At("new/../new/order.edi.GZ")), 112);
     EXPECT_EQ(archive.Compress(folder.At("none")), 112);
-    EXPECT_EQ(archive.LastErrorText(),
-              "Cannot open file to be compressed \"" + folder.At("none") + "\". (error 0x2).");
+    EXPECT_EQ(archive.LastErrorText(), "Cannot open file to be compressed \"" + folder.At("none") +
+                                           "\". (error 0x2). No such file or directory.");
     EXPECT_TRUE(folder.Content("new/order.edi.GZ") == packed);
 
     ASSERT_EQ(archive.Reset(), 0);
