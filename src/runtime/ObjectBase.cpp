@@ -46,6 +46,9 @@ void ObjectBase::SetErrorTextWithLastError(std::string_view text) {
 }
 
 int ObjectBase::FillErrorText(int code) {
+    if (code == 0) {
+        return 0;  // as after nearly every step of a parser
+    }
     if (const char* text = StandardErrorText(code); text != nullptr && lastErrorText_.IsEmpty()) {
         SetErrorText(text);
     }
