@@ -47,6 +47,7 @@ As2Agent::As2Agent() {
 void As2Agent::TakeOrder() {
     HttpClient::TakeOrder();
     Order().options.maxTransferredData = kMostReceiptBytes;
+    Order().options.refusesLongReplies = true;
 }
 
 void As2Agent::OnOperationEnding(int code) {

@@ -229,6 +229,10 @@ private:
     const char* Method() const;
     // Of the whole action; a request that asks for a challenge has none.
     bool HasBody() const;
+    bool IsReplyTooLarge(std::int64_t bytes) const {
+        const HttpOptions& options = order_.options;
+        return options.refusesLongReplies && bytes > options.maxTransferredData;
+    }
     int BeginAction();
     bool UsesWorker() const {
         return order_.options.useWinInet || order_.options.usePlatformClient;

@@ -141,7 +141,10 @@ int HttpExchange::OnResponseBody(std::string_view bytes) {
     if (response_.IsRedirect()) {
         // Nobody wants it, and a new connection is cheaper than a body without a bound.
         if (isChunked_ || client_.negotiatedVersion_ == "2.0") {
-            return 0;
+            response_.bytesReceived += std::ssize(bytes);
+            return client_.IsReplyTooLarge(response_.bytesReceived)
+                       ? client_.Fail(kHttpReplyTooLarge)
+                       : 0;
         }
         isComplete_ = true;
         return kReadingStopped;
@@ -183,6 +186,9 @@ int HttpExchange::Store(std::string_view bytes) {
     }
     if (output_.IsOpen()) {
         return FailWithEvent(output_.Write(bytes), kCannotWrite);
+    }
+    if (client_.IsReplyTooLarge(response_.data.Length() + std::ssize(bytes))) {
+        return client_.Fail(kHttpReplyTooLarge);
     }
     return FailWithEvent(response_.KeepData(bytes, client_.order_.options.maxTransferredData),
                          kHttpCannotKeepData);

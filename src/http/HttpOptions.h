@@ -34,6 +34,7 @@ struct HttpOptions {
     bool keepsTranscript = false;
     bool postDataAfterNegotiate = true;
     bool readContentLength = false;
+    bool refusesLongReplies = false;  // beyond maxTransferredData, in place of cutting them
     bool reuseDigest = false;
     bool useChunkedEncoding = false;
     bool useIdns = false;

@@ -294,6 +294,33 @@ TEST(HttpEngineTest, TimeOutEndsTheRequest) {
     }
 }
 
+TEST(HttpEngineTest, OneDeadlineHoldsForLoginsAndRedirects) {
+    const auto start = std::chrono::steady_clock::now();
+    const peers::ScriptedPeer kdc({.onDatagram = [](const auto&) {}});
+    ReplyServer server({});
+    TestClient client;
+    client.Set("UseInternalKerberos=1");
+    client.SetTimeout(1, true);
+    ASSERT_EQ(client.ReapplyAuthorization(5, "alice@EXAMPLE.TEST", "secret"), 0);
+    ASSERT_EQ(client.Kerberos().SetRemotePort(kdc.Port()), 0);
+    EXPECT_EQ(client.Run(HttpAction::Get, server.Url()), "301 Timeout.");
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(50));  // KDCs get 60
+
+    // Twenty of these take longer than the operation may.
+    const peers::ScriptedPeer slow({.onConnection = [](auto& connection) {
+        connection.ReadThrough("\r\n\r\n");
+        std::this_thread::sleep_for(std::chrono::milliseconds(200));
+        connection.Send("HTTP/1.1 302 On\r\nLocation: /a\r\nContent-Length: 0\r\n\r\n");
+    }});
+    client.SetAuthScheme(0);
+    for (const char* setting :
+         {"AbsoluteTimeout=True", "FollowRedirects=1", "AllowIdenticalRedirectURL=True"}) {
+        client.Set(setting);
+    }
+    EXPECT_EQ(client.Run(HttpAction::Get, "http://127.0.0.1:" + std::to_string(slow.Port())),
+              "301 Timeout.");
+}
+
 TEST(HttpEngineTest, AsynchronousActionsGoOnInsideDoEvents) {
     ReplyServer server({kOk, Reply("500 Sorry")});
     TestClient client;

@@ -158,6 +158,24 @@ TEST(HttpResponseTest, OnlySuccessfulBodiesReachFileAndStream) {
               "Error(7,Error writing to LocalFile.) ");
 }
 
+// A server without end kept us reading for ever.
+TEST(HttpResponseTest, ReplyBeyondTheLimitIsRefused) {
+    const std::string endless = "Transfer-Encoding: chunked\r\n\r\n5\r\nabcde\r\n";
+    for (const std::string status : {"200 OK\r\n", "302 On\r\nLocation: /b\r\n"}) {
+        for (const bool onWorker : {false, true}) {
+            ReplyServer server({"HTTP/1.1 " + status + endless, Reply("200 OK", "", "four")});
+            TestClient client;
+            client.Set("FollowRedirects=1");
+            client.Http().useWinInet = onWorker;
+            client.Http().maxTransferredData = 4;
+            client.Http().refusesLongReplies = true;
+            EXPECT_EQ(client.Run(HttpAction::Get, server.Url()),
+                      "151 HTTP protocol error. The response is too large.");
+            EXPECT_EQ(client.Fetch(HttpAction::Get, server.Url()), "four");
+        }
+    }
+}
+
 TEST(HttpResponseTest, ConnectionIsKeptOnlyWhenItIsClean) {
     const std::pair<std::string, bool> kCases[] = {
         {Reply("404 Not Found", "", "a"), true},

@@ -145,6 +145,9 @@ int KerberosClient::AskOverTcp(std::string_view request, ByteString& reply) {
 }
 
 int KerberosClient::WaitForKdc(const std::function<bool()>& condition, std::uint64_t deadline) {
+    if (owner_ != nullptr && owner_->GetTimeout() > 0) {
+        deadline = std::min(deadline, owner_->Clock().deadline);
+    }
     return WaitUntil([&] {
         Clock().deadline = deadline;  // the datagrams of strangers must not move it
         if (owner_ != nullptr && owner_->IsInterruptRequested()) {

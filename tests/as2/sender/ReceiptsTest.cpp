@@ -233,7 +233,8 @@ TEST(ReplyLimitTest, AReplyIsNotInflatedWithoutEnd) {
                         std::to_string(bomb.size()) + "\r\n\r\n" + bomb);
     }});
     SenderHost sender("http://127.0.0.1:" + std::to_string(server.Port()));
-    EXPECT_EQ(sender.Post(), "102 BAD format.");
+    EXPECT_EQ(sender.Post(),
+              "151 Error posting data: [151] HTTP protocol error. The response is too large.");
 }
 
 }  // namespace
