@@ -71,13 +71,16 @@ int HttpClient::BuildRequestHeaders(bool withBody, ByteString& out) {
 }
 
 int HttpClient::AppendStandardHeaders(ByteString& out) {
+    // What the host writes itself replaces ours.
+    const std::string_view others =
+        action_ && action_->asksForChallenge ? "" : order_.request.otherHeaders;
     const auto append = [&](std::string_view name, std::string_view value) {
         const char* unit = name == "Range" ? "bytes=" : "";
-        return value.empty() ? 0 : out.AppendAll({"\r\n", name, ": ", unit, value});
+        return value.empty() || HasHeader(others, name)
+                   ? 0
+                   : out.AppendAll({"\r\n", name, ": ", unit, value});
     };
-    if (!order_.options.absoluteUri && !order_.request.otherHeaders.starts_with("Host:")) {
-        RETURN_IF_ERROR(append("Host", order_.url.Authority(order_.url.DefaultPort())));
-    }
+    RETURN_IF_ERROR(append("Host", order_.url.Authority(order_.url.DefaultPort())));
     for (const HeaderLine& header : ListStandardHeaders()) {
         RETURN_IF_ERROR(append(header.name, header.value));
     }

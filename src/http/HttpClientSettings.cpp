@@ -37,8 +37,8 @@ const SettingTable& HttpClient::GetSettingTable() const {
     constexpr auto kChoices = &Self::choices_;
     constexpr auto kResponse = &Self::response_;
     static constexpr SettingRow kRows[] = {
-        FieldSetting<kHttp, &Http::absoluteUri>(
-            "AbsoluteURI", "False", "Sends the whole URL as the target, and no Host header"),
+        FieldSetting<kHttp, &Http::absoluteUri>("AbsoluteURI", "False",
+                                                "Sends the whole URL as the target"),
         FieldSetting<kHttp, &Http::acceptEncoding>("AcceptEncoding", "gzip, deflate",
                                                    "The Accept-Encoding header"),
         FlagSetting<kHttp, &Http::allowCompression>(

@@ -11,8 +11,7 @@ inline constexpr int kHttp2StreamReset = 162;
 inline constexpr Failure kHttpBusy{143, "Busy performing current action."};
 inline constexpr Failure kHttpBadRequest{151, "HTTP protocol error. Invalid request."};
 inline constexpr Failure kHttpBadReply{151, "HTTP protocol error. Invalid response."};
-inline constexpr Failure kHttpReplyTooLarge{151,
-                                            "HTTP protocol error. The response is too large."};
+inline constexpr Failure kHttpReplyTooLarge{151, "HTTP protocol error. The response is too large."};
 inline constexpr Failure kHttpIdenticalRedirect{
     151, "Attempting to redirect to identical URL.  Aborting connection."};
 inline constexpr Failure kHttpNoLocation{

@@ -71,7 +71,7 @@ int HttpExchange::SendNextBlock() {
     RequestBody& body = client_.body_;
     const HttpOptions& options = client_.order_.options;
     const bool isPostData = body.IsInPostData();
-    const bool hasOwnSize = isPostData && options.useChunkedEncoding && options.chunkSize > 0;
+    const bool hasOwnSize = options.useChunkedEncoding && options.chunkSize > 0;
     pieceSize_ = hasOwnSize ? static_cast<std::size_t>(options.chunkSize) : kUsualPieceSize;
     sourceName_ = body.SourceName();
     const std::size_t pieces = std::max<std::size_t>(RequestBody::kBlockSize / pieceSize_, 1);

@@ -95,6 +95,14 @@ void NormalizeHeaderBlockEnd(std::string& lines) {
     }
 }
 
+bool HasHeader(std::string_view lines, std::string_view wanted) {
+    bool isThere = false;
+    ForEachHeaderLine(lines, [&](std::string_view name, std::string_view, std::string_view) {
+        isThere |= EqualsNoCase(name, wanted);
+    });
+    return isThere;
+}
+
 std::string WithoutHeader(std::string_view lines, std::string_view unwanted) {
     std::string kept;
     ForEachHeaderLine(lines, [&](std::string_view name, std::string_view, std::string_view whole) {

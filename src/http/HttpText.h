@@ -33,6 +33,7 @@ bool IsSafeHeaderValue(std::string_view value);
 bool IsSafeHeaderBlock(std::string_view lines);
 // Makes a text that has a line end with exactly one CR LF.
 void NormalizeHeaderBlockEnd(std::string& lines);
+bool HasHeader(std::string_view lines, std::string_view name);
 // The lines without the headers of that name.
 std::string WithoutHeader(std::string_view lines, std::string_view name);
 

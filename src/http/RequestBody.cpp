@@ -54,7 +54,7 @@ int RequestBody::Next(std::string_view& block, std::size_t most) {
         position_ += std::ssize(block);
         return 0;
     }
-    const std::int64_t count = std::min(Length() - position_, std::int64_t{kBlockSize});
+    const std::int64_t count = std::min(Length() - position_, static_cast<std::int64_t>(most));
     RETURN_IF_ERROR(buffer_.SetLength(count));
     for (std::int64_t filled = 0, got = 0; filled < count; filled += got) {
         sourceHasMoved_ = true;

@@ -28,8 +28,8 @@ public:
     // Where the next block comes from, for messages.
     const char* SourceName() const;
 
-    // The next bytes: up to `most` of the post data, or a block of the source; none at the end.
-    // They are valid until the next call. 10 when the source ends early, 6 when it fails.
+    // The next bytes, up to `most`, of the post data or the source; none at the end. They are valid
+    // until the next call. 10 when the source ends early, 6 when it fails.
     [[nodiscard]] int Next(std::string_view& block, std::size_t most = kBlockSize);
     // 8 when the source cannot go back.
     [[nodiscard]] int Rewind();

@@ -68,14 +68,16 @@ TEST(HttpEngineTest, RefusedRedirectLeavesTheUrl) {
 }
 
 TEST(HttpEngineTest, RedirectToAStrangerTakesNoSecretAlong) {
-    for (const char* login : {"Append=0", "Authorization=Bearer token", "UseWinInet=True"}) {
+    for (const std::string login :
+         {"Append=0", "Authorization=Bearer token", "UseWinInet=True", ""}) {
         ReplyServer stranger({kOk}), server({Moved(stranger.Url())});
         TestClient client;
         client.Set("FollowRedirects=1");
-        client.Set(login);
-        client.Set("OtherHeaders=cookie: own=1;\r\n more=2\r\nX: kept\r\nAUTHORIZATION: other");
+        client.Set(login.empty() ? "Append=0" : login);
+        client.Set("OtherHeaders=cookie: own=1;\r\n more=2\r\nX: kept" +
+                   std::string(login.empty() ? "\r\nAUTHORIZATION: Bearer own" : ""));
         EXPECT_EQ(client.Run(HttpAction::Get, "http://me:pw@" + server.Authority()), "0");
-        EXPECT_TRUE(Contains(server.Request(0), "\nAuthorization: B"));
+        EXPECT_NE(StrIStr(server.Request(0).c_str(), "\nAuthorization: B"), nullptr);
         const std::string request = stranger.Request(0);
         EXPECT_TRUE(Contains(request, "X: kept"));
         for (const char* word : {"authorization", "cookie", "more"}) {

@@ -41,17 +41,18 @@ TEST(HttpRequestTest, ChunksAndProgressFollowThePieces) {
     ReplyServer server({kOk});
     TestClient client;
     client.Set("UseChunkedEncoding=True");
-    client.Set("ChunkSize=4");
+    client.Set("ChunkSize=500");
     MemoryStream stream("skip" + std::string(994, 's'));
     stream.position = 4;
     client.Request().postStream = &stream;
     ASSERT_EQ(client.SetPostData("abcdef"), 0);
     EXPECT_EQ(client.Run(HttpAction::Post, server.Url()), "0");
-    EXPECT_EQ(BodyOf(server.Request(0)),
-              "4\r\nabcd\r\n2\r\nef\r\n3e2\r\n" + std::string(994, 's') + "\r\n0\r\n\r\n");
+    EXPECT_EQ(BodyOf(server.Request(0)), "6\r\nabcdef\r\n1f4\r\n" + std::string(500, 's') +
+                                             "\r\n1ee\r\n" + std::string(494, 's') +
+                                             "\r\n0\r\n\r\n");
     EXPECT_EQ(client.Events({"Connected", "StartTransfer", "Transfer", "EndTransfer", "Status",
                              "Header", "Disconnected"}),
-              "Connected(0,OK) StartTransfer(0) Transfer(0,4,0,0) Transfer(0,6,1,0) "
+              "Connected(0,OK) StartTransfer(0) Transfer(0,6,1,0) Transfer(0,506,46,0) "
               "Transfer(0,1000,91,0) EndTransfer(0) Status(HTTP/1.1,200,OK) "
               "Header(Content-Length,4) StartTransfer(1) Transfer(1,4,100,4) EndTransfer(1) "
               "Disconnected(0,OK) ");

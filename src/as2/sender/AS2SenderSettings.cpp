@@ -26,9 +26,12 @@ int AS2Sender::ConfigSwitch(const ConfigSetting& request, ByteString& reply) {
 }
 
 int AS2Sender::ConfigFollowRedirects(const ConfigSetting& request, ByteString& reply) {
-    bool follows = Http().followRedirects != RedirectMode::Never;
-    RETURN_IF_ERROR(ConfigFlag(follows, request, reply));
-    Http().followRedirects = follows ? RedirectMode::Always : RedirectMode::Never;
+    RedirectMode& mode = Http().followRedirects;
+    if (request.isQuery) {
+        return reply.AssignInt64(static_cast<int>(mode));
+    }
+    mode = request.GetBool() ? RedirectMode::Always : RedirectMode::Never;
+    mode = request.GetInt() == 2 ? RedirectMode::SameScheme : mode;
     return 0;
 }
 
@@ -67,8 +70,10 @@ const SettingTable& AS2Sender::GetSettingTable() const {
             "EncodeToTempDir", "",
             "Folder in which a request waits to be sent; empty: memory up to 4 MiB, then the "
             "system's folder"),
-        FunctionSetting<&Self::ConfigFollowRedirects>("FollowRedirects", "0",
-                                                      "Posts again where a redirect points"),
+        FunctionSetting<&Self::ConfigFollowRedirects>(
+            "FollowRedirects", "0",
+            "Posts again where a redirect points: 0 never, "
+            "1 always, 2 while the scheme stays the same"),
         FieldSetting<&Self::Request, &HttpRequest::from>("From", "", "The same as the property"),
         FunctionSetting<&Self::ConfigAction<&Self::FetchUrl>>(
             "GetSSLUrl", kAction, "Sets URL and gets it, so that the server shows its certificate"),

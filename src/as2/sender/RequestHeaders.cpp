@@ -35,9 +35,10 @@ constexpr std::string_view kReservedNames[] = {"Accept",
                                                "Message-Id",
                                                "Disposition-Notification-To",
                                                "Disposition-Notification-Options",
-                                               "Receipt-Delivery-Option",
-                                               "Host",
-                                               "Content-Length"};
+                                               "Receipt-Delivery-Option"};
+// A second one of these would let two readers see two messages.
+constexpr std::string_view kRefusedNames[] = {"Content-Type", "Content-Length",
+                                              "Transfer-Encoding"};
 
 const std::string* FindCustomValue(const SenderOptions& options, std::string_view name) {
     const auto found = std::ranges::find_if(options.customHeaders, [&](const CustomHeader& header) {
@@ -54,6 +55,18 @@ int SetClientHeaders(As2Agent& agent, const SenderOptions& options) {
         value = custom != nullptr ? *custom : value;
     }
     return CheckHeader("User-Agent", agent.Order().userAgent, agent);
+}
+
+// Those of SetRequestHeader, and behind them those of "OtherHeaders" with other names.
+std::vector<CustomHeader> ListCustomHeaders(const SenderOptions& options, std::string_view lines) {
+    std::vector<CustomHeader> headers = options.customHeaders;
+    while (!lines.empty()) {
+        const HeaderLine line = SplitHttpHeader(TakeLine(lines));
+        if (FindCustomValue(options, line.name) == nullptr) {
+            headers.push_back({std::string(line.name), std::string(line.value)});
+        }
+    }
+    return headers;
 }
 
 // An empty value gives no line.
@@ -124,8 +137,13 @@ int BuildHeaderBlock(As2Agent& agent, const SenderOptions& options, std::string&
             writer.Write("Disposition-Notification-Options", options.mdnOptions.View()));
         RETURN_IF_ERROR(writer.Write("Receipt-delivery-option", options.mdnDeliveryOption.View()));
     }
-    for (const CustomHeader& header : options.customHeaders) {
+    for (const CustomHeader& header :
+         ListCustomHeaders(options, agent.Order().request.otherHeaders)) {
         const auto isName = [&](std::string_view name) { return EqualsNoCase(name, header.name); };
+        if (!header.value.empty() && std::ranges::any_of(kRefusedNames, isName)) {
+            return agent.ReportFailure(
+                kBadHeader, {"The header ", header.name, " belongs to the message itself."});
+        }
         if (std::ranges::none_of(kReservedNames, isName)) {
             RETURN_IF_ERROR(writer.Write(header.name, header.value));
         }

@@ -160,6 +160,25 @@ TEST_F(MessagesTest, AnIdThatTheHostWritesIsUsedAndAnyOtherIsRenewed) {
     EXPECT_TRUE(std::regex_match(partner_.Request()["id"], std::regex("<[-0-9a-f]{36}@us>")));
 }
 
+TEST_F(MessagesTest, HeadersOfTheHostReplaceOursOrAreRefused) {
+    SenderHost sender("http://host.invalid/in");
+    sender.SetHeader("host", "other.invalid");
+    sender.SetHeader("User-Agent", "mine");
+    sender.SetHeader("X-A", "1");
+    sender.Config("OtherHeaders=X-A: 2\r\nX-B: 3\r\nAS2-From: stranger");
+    sender.Config("AbsoluteURI=True");
+    ASSERT_EQ(sender.Config("PostToFile=" + folder_.At("request")), "");
+    const std::string request = folder_.Content("request");
+    EXPECT_FALSE(Has(request, "Host: host.invalid") || Has(request, "Quorvel EDI") ||
+                 Has(request, "X-A: 2") || Has(request, "stranger"));
+    EXPECT_TRUE(Has(request, "host: other.invalid\r\nUser-Agent: mine\r\nX-A: 1\r\nX-B: 3\r\n"));
+    for (const char* name : {"content-type", "Content-Length", "Transfer-Encoding"}) {
+        SenderHost refused(partner_.Url());
+        refused.SetHeader(name, "1");
+        EXPECT_EQ(refused.Call(SENDER(DO_POST)), 651) << name;
+    }
+}
+
 TEST_F(MessagesTest, NothingLeavesWithAFlaw) {
     const struct {
         int property;
