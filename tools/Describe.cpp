@@ -132,9 +132,9 @@ const char* KindName(EventParameterKind kind) {
     return kNames[static_cast<std::size_t>(kind)];
 }
 
-// The first cells of a row: a property, method or event with its constant in the header.
+// The first cells of a row: a property, method or event, and below it its constant in the header.
 std::string NameCells(int id, const char* name, const char* constantStart) {
-    return "| " + std::to_string(id) + " | `" + name + "` | `" + constantStart + InWords(name) +
+    return "| " + std::to_string(id) + " | `" + name + "`<br>`" + constantStart + InWords(name) +
            "` | ";
 }
 
@@ -175,8 +175,8 @@ std::string DefaultCell(const ComponentType& type, const PropertyRow& row) {
 
 std::string PropertyTable(const ComponentType& type) {
     std::string text =
-        "\n## Properties\n\n| Id | Property | Constant | Type | Default | Meaning |\n"
-        "|---|---|---|---|---|---|\n";
+        "\n## Properties\n\n| Id | Property, constant | Type | Default | Meaning |\n"
+        "|---|---|---|---|---|\n";
     for (const PropertyRow& row : type.properties) {
         text += NameCells(row.id, row.name, "") + KindName(row.kind) +
                 (row.range == nullptr ? "" : ", indexed") + " | " + DefaultCell(type, row) + " | " +
@@ -185,10 +185,25 @@ std::string PropertyTable(const ComponentType& type) {
     return text;
 }
 
+// The lists of what properties take.
+std::string ValueTables(const ComponentType& type) {
+    std::string text;
+    for (const PropertyRow& row : type.properties) {
+        if (row.values == nullptr) {
+            continue;
+        }
+        text += "\n### Values of " + std::string(row.name) + "\n\n| Value | Meaning |\n|---|---|\n";
+        for (const ListedValue& value : row.values()) {
+            text += "| " + ValueCell(value.value) + " | " + Cell(value.meaning) + " |\n";
+        }
+    }
+    return text;
+}
+
 std::string MethodTable(const ComponentType& type) {
     std::string text =
         "\n## Methods\n\nThe numbers are places in the argument array.\n\n"
-        "| Id | Method | Constant | Arguments | Results | Effect |\n|---|---|---|---|---|---|\n";
+        "| Id | Method, constant | Arguments | Results | Effect |\n|---|---|---|---|---|\n";
     for (const MethodRow& row : type.methods) {
         if (row.name == nullptr) {
             continue;
@@ -208,7 +223,7 @@ std::string MethodTable(const ComponentType& type) {
 }
 
 std::string EventTable(const ComponentType& type) {
-    std::string text = "\n## Events\n\n| Id | Event | Constant | Parameters |\n|---|---|---|---|\n";
+    std::string text = "\n## Events\n\n| Id | Event, constant | Parameters |\n|---|---|---|\n";
     int index = 0;
     for (const EventType* event : type.events) {
         std::string list;
@@ -230,7 +245,7 @@ std::string PageHead(const ComponentType& type) {
 }
 
 std::string PageBody(const ComponentType& type, const SettingsPages& settings) {
-    return (type.properties.empty() ? "" : PropertyTable(type)) +
+    return (type.properties.empty() ? "" : PropertyTable(type) + ValueTables(type)) +
            (type.methods.empty() ? "" : MethodTable(type)) +
            (type.events.empty() ? "" : EventTable(type)) + settings.Section(type);
 }

@@ -7,8 +7,7 @@ const SettingTable& As2Agent::GetSettingTable() const {
         FlagSetting<&Self::acceptAnySignerCert_>("AcceptAnySignerCert", "0",
                                                  "Without a certificate of the partner, takes the "
                                                  "one in the signature: anyone's passes"),
-        FunctionSetting<&Self::ConfigAuthScheme>("AuthScheme", "0",
-                                                 "Scheme of the HTTP login; set it first"),
+        FunctionSetting<&Self::ConfigAuthScheme>("AuthScheme", "0", kAuthSchemes),
         FunctionSetting<&Self::ConfigCemRequestId>(
             "CEMRequestId", kReadOnly, "Id of the certificate exchange; made when there is none"),
         FieldSetting<&Self::customData_>(

@@ -40,6 +40,7 @@
 #include <utility>
 
 #include "runtime/EventSink.h"
+#include "runtime/ListedValue.h"
 #include "runtime/ObjectBase.h"
 #include "runtime/io/HostStream.h"
 #include "runtime/text/BinaryText.h"
@@ -81,6 +82,7 @@ struct PropertyRow {
     const char* summary;                                            // for the reference pages
     // The same as `get` for an 8-bit text or an integer, which cannot fail: what the host receives.
     void* (*getSlot)(ObjectBase& engine, int index) = nullptr;
+    ValueList (*values)() = nullptr;  // for the reference pages; null where all values are taken
 };
 
 inline constexpr int kMaxArguments = 8;
@@ -355,6 +357,11 @@ template <auto kGetter, auto kSetter = nullptr>
 constexpr PropertyRow IndexedProperty(int id, const char* name, const IndexRange& range,
                                       const char* summary = "") {
     return frame::MakeProperty<kGetter, kSetter, true>(id, name, &range, summary);
+}
+
+constexpr PropertyRow OneOf(ValueList (*values)(), PropertyRow row) {
+    row.values = values;
+    return row;
 }
 
 struct ArgumentNames {

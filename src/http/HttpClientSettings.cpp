@@ -125,9 +125,7 @@ const SettingTable& HttpClient::GetSettingTable() const {
             "ProxyAuthorization", "", "The Proxy-Authorization header"),
         FunctionSetting<
             &Self::ConfigAccessors<&Self::GetProxyAuthScheme, &Self::SetProxyAuthScheme>>(
-            "ProxyAuthScheme", "0",
-            "0 Basic, 1 Digest, 2 the host's own header, 3 none, 4 NTLM, 5 Negotiate (in a "
-            "tunnel)"),
+            "ProxyAuthScheme", "0", kProxyAuthSchemes),
         FunctionSetting<&Self::ConfigAccessors<&Self::GetProxyPassword, &Self::SetProxyPassword>>(
             "ProxyPassword", "", "The password for the HTTP proxy"),
         FunctionSetting<&Self::ConfigAccessors<&Self::GetProxyPort, &Self::SetProxyPort>>(

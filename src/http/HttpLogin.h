@@ -24,6 +24,14 @@ enum class AuthScheme : std::uint8_t {
     Values,
 };
 
+// For the reference pages: what hosts can choose.
+inline constexpr char kAuthSchemes[] =
+    "Login at the server: 0 Basic, 1 Digest, 2 and 6 the host's own header, 3 none, 4 NTLM, "
+    "5 Negotiate; set it first";
+inline constexpr char kProxyAuthSchemes[] =
+    "Login at the HTTP proxy: 0 Basic, 1 Digest, 2 the host's own header, 3 none, 4 NTLM, "
+    "5 Negotiate (in a tunnel); set it first";
+
 const char* AuthSchemeName(AuthScheme scheme);
 
 struct HttpAccount {

@@ -3,6 +3,7 @@
 #include "component/Exports.h"
 #include "components/as2/As2Rows.h"
 #include "components/internet/SocketRows.h"
+#include "mime/cms/ContentCipher.h"
 #include "net/NetEvents.h"
 
 namespace {
@@ -141,9 +142,9 @@ constexpr std::array kPayloadRows{
         "EDIFileName"),
     Property<&Sender::GetEdiFileName, &Sender::SetEdiFileName>(
         35, "EDIFileName", "The file name that the partner sees"),
-    PartnerText<&Sender::GetEncryptionAlgorithm, PartnerValue::EncryptionAlgorithm>(
-        36, "EncryptionAlgorithm",
-        "3DES at first; AESCBC128, AESCBC192, AESCBC256 and others; empty for no encryption"),
+    OneOf(ListContentAlgorithms,
+          PartnerText<&Sender::GetEncryptionAlgorithm, PartnerValue::EncryptionAlgorithm>(
+              36, "EncryptionAlgorithm", "Cipher of the payload; empty for no encryption")),
     Property<&Sender::GetEtag, &Sender::SetEtag>(
         37, "Etag", "Names the restart set that PostRestartable resumes"),
     socket_rows::FirewallAutoDetect(38),
@@ -182,8 +183,8 @@ constexpr std::array kIdAndProxyRows{
         "Id of the next or the last message, without angle brackets; \"@domain\" makes one"),
     Property<&Sender::GetOriginalContentMic, &Sender::SetOriginalContentMic>(
         62, "OriginalContentMIC", "MIC of the last message, which its receipt must repeat"),
-    Property<&Sender::GetProxyAuthScheme, &Sender::SetProxyAuthScheme>(
-        63, "ProxyAuthScheme", "Scheme of the login at the HTTP proxy; set it first"),
+    Property<&Sender::GetProxyAuthScheme, &Sender::SetProxyAuthScheme>(63, "ProxyAuthScheme",
+                                                                       kProxyAuthSchemes),
     Property<&Sender::GetUseSystemProxy, &Sender::UseSystemProxy>(
         64, "ProxyAutoDetect", "Takes the HTTP proxy from the environment"),
     TextProperty<&Sender::GetProxyPassword, &Sender::SetProxyPassword>(
@@ -218,7 +219,7 @@ constexpr std::array kRecipientRows{
 constexpr std::array kSignatureRows{
     Property<&Sender::GetOption<&Options::signatureAlgorithm>, &Sender::SetSignatureAlgorithm>(
         87, "SignatureAlgorithm",
-        "sha-256 at first; sha1, md5, sha-224, sha-384, sha-512. Writing also sets MDNOptions"),
+        "sha1, md5, sha-224, sha-256, sha-384 or sha-512. Writing also sets MDNOptions"),
 };
 
 constexpr std::array kConnectionRows{

@@ -2,6 +2,7 @@
 #include "component/Exports.h"
 #include "pki/certmgr/CertManager.h"
 #include "pki/certmgr/CertManagerEvents.h"
+#include "pki/stores/StoreTypes.h"
 
 namespace {
 
@@ -80,9 +81,11 @@ constexpr PropertyRow kProperties[] = {
                                                      "The same with SHA-1"),
     SelectionProperty<&CertStore::GetSha256Thumbprint>(20, "CertSHA256Thumbprint",
                                                        "The same with SHA-256"),
-    SelectionProperty<&CertStore::GetKeyUsage, &CertMgr::SetKeyUsage>(
-        21, "CertKeyUsage",
-        "The key usage, as in Certificate Signing; writing sets that of new certificates"),
+    OneOf(
+        ListKeyUsages,
+        SelectionProperty<&CertStore::GetKeyUsage, &CertMgr::SetKeyUsage>(
+            21, "CertKeyUsage",
+            "The key usage, with commas between the words; writing sets that of new certificates")),
     Property<&CertMgr::GetUsageFlags, &CertMgr::SetUsageFlags>(
         22, "CertUsageFlags", "The same as bits: 0x80 signatures, 0x20 keys, 0x04 certificates"),
     SelectionProperty<&CertStore::GetVersion>(23, "CertVersion", "V1, V2 or V3"),
@@ -98,8 +101,8 @@ constexpr PropertyRow kProperties[] = {
         "Name, path or content of the store; writing resets the settings of new certificates"),
     Property<&CertMgr::GetCertStorePassword, &CertMgr::SetCertStorePassword>(
         29, "CertStorePassword", "Password of the store, or PIN of the token"),
-    Property<&CertMgr::GetCertStoreType, &CertMgr::SetCertStoreType>(30, "CertStoreType",
-                                                                     "One of the store types"),
+    OneOf(ListStoreTypes, Property<&CertMgr::GetCertStoreType, &CertMgr::SetCertStoreType>(
+                              30, "CertStoreType", "What CertStoreName names or holds")),
     Property<&CertMgr::GetExportedData>(31, "ExportedCertData",
                                         "Data of the last ExportCertificate or SaveCertificate"),
     Property<&CertMgr::GetExportFormat, &CertMgr::SetExportFormat>(32, "ExportFormat",

@@ -35,6 +35,16 @@ std::size_t PaddingLength(const std::uint8_t* block, std::size_t blockLength) {
 
 }  // namespace
 
+ValueList ListContentAlgorithms() {
+    ValueList list;
+    for (const ContentAlgorithm& row : kAlgorithms) {
+        if (!row.name.empty()) {
+            list.push_back({std::string(row.name), std::to_string(row.keyBits) + " bits"});
+        }
+    }
+    return list;
+}
+
 const ContentAlgorithm* FindContentAlgorithm(std::string_view oid, int keyBits) {
     const auto* row = std::ranges::find_if(kAlgorithms, [=](const ContentAlgorithm& algorithm) {
         return algorithm.oid == oid && (algorithm.rc2Version == 0 || algorithm.keyBits == keyBits);

@@ -3,6 +3,7 @@
 
 #include "crypto/symmetric/cipher/Cipher.h"
 #include "pki/asn1/AlgorithmIdentifier.h"
+#include "runtime/ListedValue.h"
 
 struct ContentAlgorithm {
     std::string_view oid;
@@ -13,6 +14,7 @@ struct ContentAlgorithm {
     int rc2Version = 0;
 };
 
+ValueList ListContentAlgorithms();
 // Null outside the table. The key size only chooses among the rows of RC2.
 const ContentAlgorithm* FindContentAlgorithm(std::string_view oid, int keyBits);
 const ContentAlgorithm* FindRc2Version(int version);

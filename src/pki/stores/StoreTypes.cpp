@@ -7,31 +7,33 @@ using enum StoreType;
 struct StoreTypeRow {
     StoreType type;
     const char* name;
+    const char* summary;
     StoreType family = type;  // the types of one family stand in for each other
 };
 
 constexpr StoreTypeRow kStoreTypes[] = {
-    {User, "User"},
-    {Machine, "Machine"},
-    {PfxFile, "PFX"},
-    {PfxBlob, "PFX"},
-    {JksFile, "JKS"},
-    {JksBlob, "JKS"},
-    {PemFile, "PEM"},
-    {PemBlob, "PEM"},
-    {PublicKeyFile, "Public Key", PemFile},
-    {PublicKeyBlob, "Public Key", PemBlob},
-    {SshPublicKeyBlob, "SSH Public Key", PemBlob},
-    {P7bFile, "P7B"},
-    {P7bBlob, "P7B"},
-    {SshPublicKeyFile, "SSH Public Key", PemFile},
-    {PpkFile, "PPK"},
-    {PpkBlob, "PPK"},
-    {XmlFile, "XML"},
-    {XmlBlob, "XML"},
-    {JwkFile, "JWK"},
-    {JwkBlob, "JWK"},
-    {Auto, "Auto"},
+    {User, "User", "The name of a store of the user"},
+    {Machine, "Machine", "The name of a store of the machine"},
+    {PfxFile, "PFX", "A PFX file"},
+    {PfxBlob, "PFX", "Its content"},
+    {JksFile, "JKS", "A Java key store, which never loads"},
+    {JksBlob, "JKS", "Its content"},
+    {PemFile, "PEM", "A file with PEM, or one DER certificate"},
+    {PemBlob, "PEM", "Its content"},
+    {PublicKeyFile, "Public Key", "A file with a public key, as 6", PemFile},
+    {PublicKeyBlob, "Public Key", "Its content", PemBlob},
+    {SshPublicKeyBlob, "SSH Public Key", "The content of an OpenSSH public key", PemBlob},
+    {P7bFile, "P7B", "A P7B file"},
+    {P7bBlob, "P7B", "Its content"},
+    {SshPublicKeyFile, "SSH Public Key", "An OpenSSH public key file", PemFile},
+    {PpkFile, "PPK", "A PuTTY key file"},
+    {PpkBlob, "PPK", "Its content"},
+    {XmlFile, "XML", "A file with an XML key or certificate"},
+    {XmlBlob, "XML", "Its content"},
+    {JwkFile, "JWK", "A JSON Web Key file"},
+    {JwkBlob, "JWK", "Its content"},
+    {SecurityKey, "Unknown", "A key on a PKCS#11 token"},
+    {Auto, "Auto", "Any file or content; becomes the type that was found"},
 };
 
 StoreTypeRow RowOf(StoreType type) {
@@ -40,13 +42,21 @@ StoreTypeRow RowOf(StoreType type) {
             return row;
         }
     }
-    return {type, "Unknown"};
+    return {type, "Unknown", ""};
 }
 
 }  // namespace
 
 const char* StoreTypeName(StoreType type) {
     return RowOf(type).name;
+}
+
+ValueList ListStoreTypes() {
+    ValueList list;
+    for (const StoreTypeRow& row : kStoreTypes) {
+        list.push_back({std::to_string(static_cast<int>(row.type)), row.summary});
+    }
+    return list;
 }
 
 bool IsAcceptedAs(StoreType recognised, StoreType requested) {

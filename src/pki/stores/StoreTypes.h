@@ -5,9 +5,11 @@
 
 #include "pki/keyfiles/StoreContents.h"
 #include "platform/security/credentials.h"
+#include "runtime/ListedValue.h"
 
 // "Unknown" for a security key, too.
 const char* StoreTypeName(StoreType type);
+ValueList ListStoreTypes();
 
 // Whether content that was recognised as one type may be opened as the other.
 bool IsAcceptedAs(StoreType recognised, StoreType requested);

@@ -172,6 +172,21 @@ int KeyUsageBitsFromText(std::string_view text, int& bits) {
     return 0;
 }
 
+ValueList ListKeyUsages() {
+    ValueList list;
+    for (const KeyUsageRow& row : kKeyUsages) {
+        ByteString bit;
+        (void)bit.Format("Bit 0x%02x", row.bit);
+        std::string meaning(bit.View());
+        // The first of the names is this text.
+        for (const std::string_view other : std::span(row.names).subspan(1)) {
+            meaning.append(other.empty() ? "" : ", also ").append(other);
+        }
+        list.push_back({std::string(row.text.substr(0, row.text.size() - 2)), meaning});
+    }
+    return list;
+}
+
 const X509Extension* FindExtension(std::span<const X509Extension> list, std::string_view oid) {
     const auto found =
         std::ranges::find_if(list, [&](const X509Extension& e) { return e.oid.Equals(oid); });

@@ -7,6 +7,7 @@
 
 #include "pki/asn1/DerReader.h"
 #include "pki/asn1/DerWriter.h"
+#include "runtime/ListedValue.h"
 
 namespace Oid {
 inline constexpr std::string_view kSubjectKeyIdentifier = "2.5.29.14";
@@ -41,6 +42,7 @@ int EncodeExtensions(std::span<const X509Extension> list, DerWriter& writer,
 [[nodiscard]] int KeyUsageText(int bits, ByteString& text);
 // The names of that text and of RFC 5280, between commas, semicolons or "and". 432 for any other.
 [[nodiscard]] int KeyUsageBitsFromText(std::string_view text, int& bits);
+ValueList ListKeyUsages();
 // Both give the OCTET STRING, or nothing for no bits and the empty text. 445 for a use that is not
 // a dotted identifier.
 [[nodiscard]] int EncodeKeyUsageValue(int bits, ByteString& out);
