@@ -161,8 +161,10 @@ int FTP::ConnectData(const std::string& host, int port) {
     const std::string localHost = local.IsUnspecified() ? "" : platform::AddressText(local);
     RETURN_IF_ERROR(ReportDataFailure(data_.SetLocalHost(localHost.c_str())));
     const int code = data_.Connect(true);
-    if (code == 0) {
-        return 0;
+    // One that fails for a lack in our system may stand at the server, which would take it, and not
+    // another, for the transfer's.
+    if (code == 0 || code == platform::kNoBufferSpace || code == platform::kTooManySockets) {
+        return ReportDataFailure(code);
     }
     FireError(code, kTryingAnyInterface);
     RETURN_IF_ERROR(CheckGoesOn());

@@ -233,16 +233,11 @@ int MailMessage::AppendSenderDomain(ByteString& out) const {
     return 0;
 }
 
-int MailMessage::EncodeBody(std::string_view text) {
-    body.Recycle();
-    return AppendBody(text);
-}
-
-int MailMessage::AppendBody(std::string_view text) {
+int MailMessage::EncodeBody(ByteString& out, std::string_view text) const {
     if (!IsJapanese()) {
-        return body.AppendDotStuffed(text);
+        return out.AppendDotStuffed(text);
     }
     ByteString converted;
     RETURN_IF_ERROR(ShiftJisToIso2022Jp(converted, text));
-    return body.AppendDotStuffed(converted.View());
+    return out.AppendDotStuffed(converted.View());
 }

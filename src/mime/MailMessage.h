@@ -32,10 +32,8 @@ public:
     // Completes `messageId`, or makes a new one when it starts with "*", which `id` lacks.
     [[nodiscard]] int GetMessageId(std::string_view& id);
 
-    // Both store the text as it travels: dot-stuffed, and in the Japanese mode as ISO-2022-JP. It
-    // may not lie in `body`.
-    [[nodiscard]] int EncodeBody(std::string_view text);
-    [[nodiscard]] int AppendBody(std::string_view text);
+    // Appends the text as it travels: dot-stuffed, and in the Japanese mode as ISO-2022-JP.
+    [[nodiscard]] int EncodeBody(ByteString& out, std::string_view text) const;
 
     AddressList recipients;
     ByteString from;

@@ -41,14 +41,22 @@ int ProtocolClient::EndOperation(int code) {
     try {
         OnOperationEnding(operation_->failure);
     } catch (const std::bad_alloc&) {
-        Abort(0);
-        Fail(kOutOfMemory);
+        Fail(AbortWithoutMemory(), kOutOfMemory.text);
     }
     ClearInterruptRequest();
     const Operation ended = std::move(*operation_);
     operation_.reset();
     ForgetChoices();
     return ReportFailure(ended.failure, ended.failureText.View());
+}
+
+int ProtocolClient::AbortWithoutMemory() {
+    try {
+        Abort(0);
+    } catch (const std::bad_alloc&) {
+        // The socket is closed by now; it is the events of the close that still lack memory.
+    }
+    return ReportFailure(kOutOfMemory);
 }
 
 int ProtocolClient::Fail(int code, std::string_view text) {

@@ -103,8 +103,7 @@ protected:
             code = work();
         } catch (const std::bad_alloc&) {
             // It may have been in the middle of an exchange, whose rest would answer the next one.
-            Abort(0);
-            code = ReportFailure(kOutOfMemory);
+            code = AbortWithoutMemory();
         }
         return code == 0 && WaitsInBackground() ? 0 : EndOperation(code);
     }
@@ -167,6 +166,7 @@ private:
     };
 
     int StartOperation();
+    int AbortWithoutMemory();
     void StartStep();
     void StartStepClock();
     int StartConnecting();

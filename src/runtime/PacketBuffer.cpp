@@ -41,13 +41,18 @@ void PacketBuffer::Release() {
     cursor_ = 0;
 }
 
+// These two run in destructors, where no memory may be missing for an empty block.
 void PacketBuffer::Clear() {
-    Body().Clear();
+    if (body_ != nullptr) {
+        body_->Clear();
+    }
     cursor_ = 0;
 }
 
 void PacketBuffer::Wipe() {
-    Body().Wipe();
+    if (body_ != nullptr) {
+        body_->Wipe();
+    }
     cursor_ = 0;
 }
 

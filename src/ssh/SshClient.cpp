@@ -178,7 +178,7 @@ int SshClient::DoEvents() {
 
 void SshClient::Reconnect() {
     Reconnection& state = reconnection_;
-    state.running = true;
+    const ScopedValue running(state.running, true);
     if (!IsConnected()) {
         AttemptReconnection();
     }
@@ -187,7 +187,6 @@ void SshClient::Reconnect() {
         FireError(kNoMoreAttempts.code, kNoMoreAttempts.text);
     }
     state.nextAttemptTicks = platform::Ticks() + std::uint64_t{state.intervalSeconds} * 1000;
-    state.running = false;
 }
 
 void SshClient::AttemptReconnection() {

@@ -5,15 +5,18 @@
 #include <optional>
 
 #include "net/ProtocolClient.h"
+#include "runtime/ScopedValue.h"
 
 class SshSocket : public ProtocolClient {
 public:
     // RaiseEvent, and then the close that the handler has asked for.
     template <class... Arguments>
     int Raise(const EventType& type, Arguments&&... arguments) {
-        ++handlers_;
-        const int result = RaiseEvent(type, std::forward<Arguments>(arguments)...);
-        --handlers_;
+        int result = 0;
+        {
+            const ScopedValue counted(handlers_, handlers_ + 1);
+            result = RaiseEvent(type, std::forward<Arguments>(arguments)...);
+        }
         CloseIfAsked();
         return result;
     }

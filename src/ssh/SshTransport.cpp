@@ -128,9 +128,11 @@ int SshTransport::SendPacket(std::string_view head, std::string_view tail) {
     if (session == nullptr) {
         return ReportFailure(kSshNotConnected);
     }
-    ++sends_;
-    const int code = session->IsOver() ? kSshDisconnected : session->SendPacket(head, tail);
-    --sends_;
+    int code = kSshDisconnected;
+    if (!session->IsOver()) {
+        const ScopedValue counted(sends_, sends_ + 1);
+        code = session->SendPacket(head, tail);
+    }
     if (code == 0) {
         return 0;
     }

@@ -9,7 +9,7 @@ std::vector<FailingCalls::Kind> FailingCalls::Kinds() {
 #ifdef SANITIZED
     return {Kind::System};
 #else
-    return {Kind::System, Kind::Memory};
+    return {Kind::System, Kind::Memory, Kind::Shortage};
 #endif
 }
 
@@ -22,10 +22,12 @@ bool FailingCalls::Next() {
 
 int FailingCalls::Run(const std::function<int()>& job) {
     planned.failed = nullptr;
-    int& left = planned.left[kind_ == Kind::System ? kSystemCalls : kAllocations];
-    left = number_;
+    const int kind = kind_ == Kind::System ? kSystemCalls : kAllocations;
+    planned.left[kind] = number_;
+    planned.more = kind_ == Kind::Shortage ? 20 : 0;
+    planned.counts[kind] = 1;
     const int code = job();
-    left = 0;
+    planned.counts[kind] = 0;
     if (planned.failed != nullptr) {
         name_ = planned.failed + (" " + std::to_string(number_));
     }

@@ -1,6 +1,6 @@
-// Makes one system call or allocation of the shared library fail, so that a job can be run with
-// each of them failing in turn. The program's own calls, and those of peers on its threads, never
-// fail.
+// Makes one system call of the shared library fail, or one or more allocations, so that a job can
+// be run with each of them failing in turn. The program's own calls, and those of peers on its
+// threads, never fail.
 //
 //     for (FailingCalls calls; calls.Next();) {
 //         // prepare what the job needs
@@ -17,12 +17,14 @@
 
 class FailingCalls {
 public:
-    enum class Kind { System, Memory };
+    // A shortage also takes the memory for the way out of the first failure.
+    enum class Kind { System, Memory, Shortage };
     explicit FailingCalls(Kind kind) : kind_(kind) {}
     // Those that this build can make fail: sanitizers bring an allocator of their own.
     static std::vector<Kind> Kinds();
     static std::string NameOf(const testing::TestParamInfo<Kind>& each) {
-        return each.param == Kind::System ? "SystemCalls" : "Allocations";
+        static constexpr const char* kNames[] = {"SystemCalls", "Allocations", "Shortages"};
+        return kNames[static_cast<int>(each.param)];
     }
 
     // False after the round in which nothing was left to fail.

@@ -80,6 +80,36 @@ TEST_P(FileJobsTest, AKeyIsExportedOverAnother) {
     }
 }
 
+TEST_P(FileJobsTest, AProfileIsReadWholeOrNotAtAll) {
+#define PROFILE(name) QUORVELEDI_AS2PROFILEMGR_##name
+    const TempFolder folder;
+    ComponentHost manager(EXPORTS_OF(AS2ProfileMgr));
+    ASSERT_EQ(manager.Set(PROFILE(DATA_DIR), folder.Path()), 0);
+    for (const char* name : {"a", "b"}) {
+        manager.Set(PROFILE(URL), name);
+        ASSERT_EQ(manager.Call(PROFILE(DO_SAVE_PROFILE), name), 0);
+    }
+    std::string listed;
+    manager.handler = [&](int event, void** parameters) {
+        listed += event == PROFILE(ON_PARTNER) ? static_cast<char*>(parameters[1]) : "";
+        return 0;
+    };
+    for (FailingCalls calls(GetParam()); calls.Next();) {
+        ASSERT_EQ(manager.Call(PROFILE(DO_LOAD_PROFILE), "a"), 0);
+        listed.clear();
+        const int code = calls.Run([&] { return manager.Call(PROFILE(DO_LIST_PARTNERS)); });
+        SCOPED_TRACE(calls.Name());
+        EXPECT_TRUE(code != 0 || listed.size() == 2) << listed;
+        EXPECT_EQ(manager.Text(PROFILE(URL)), "a");
+    }
+    for (FailingCalls calls(GetParam()); calls.Next();) {
+        ASSERT_EQ(manager.Call(PROFILE(DO_LOAD_PROFILE), "a"), 0);
+        const int code = calls.Run([&] { return manager.Call(PROFILE(DO_LOAD_PROFILE), "b"); });
+        SCOPED_TRACE(calls.Name());
+        EXPECT_EQ(manager.Text(PROFILE(URL)), code == 0 ? "b" : "a");
+    }
+}
+
 // What a process loads and computes once, it must not remember as missing.
 class FirstUseTest : public FileJobsTest {
 protected:
@@ -90,7 +120,7 @@ protected:
             host.Text(PROPERTY(CERT_PUBLIC_KEY)).find("-----BEGIN") != 0) {
             return 1;
         }
-        if (GetParam() == FailingCalls::Kind::Memory) {
+        if (GetParam() != FailingCalls::Kind::System) {
             return 0;
         }
         constexpr char kWithoutLibrary[] = "\t0x100\t";

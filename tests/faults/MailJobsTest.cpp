@@ -41,6 +41,16 @@ TEST_P(MailJobsTest, AMailIsQueued) {
     }
 }
 
+TEST_P(MailJobsTest, ATextIsSetWholeOrNotAtAll) {
+    SmtpHost smtp;
+    for (FailingCalls calls(GetParam()); calls.Next();) {
+        ASSERT_EQ(smtp.Set(SMTP_(MESSAGE_TEXT), "old"), 0);
+        const std::string text(100000, 'x');
+        const int code = calls.Run([&] { return smtp.Set(SMTP_(MESSAGE_TEXT), text); });
+        EXPECT_TRUE(smtp.Text(SMTP_(MESSAGE_TEXT)) == (code == 0 ? text : "old")) << calls.Name();
+    }
+}
+
 TEST_P(MailJobsTest, AQueueIsSent) {
     for (FailingCalls calls(GetParam()); calls.Next();) {
         const TempFolder queue;

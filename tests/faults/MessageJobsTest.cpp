@@ -8,7 +8,8 @@ namespace {
 class MessageJobsTest : public testing::TestWithParam<FailingCalls::Kind> {};
 
 TEST_P(MessageJobsTest, AnAs2MessageIsStoredOnce) {
-    const std::string request = PlainRequest("the order");
+    const std::string request =
+        PlainRequest("the order", "Disposition-Notification-To: partner\r\n");
     for (FailingCalls calls(GetParam()); calls.Next();) {
         ReceiverHost receiver("");
         receiver.Set(RECEIVER(LOG_DIRECTORY), receiver.folder.At("logs"));
@@ -17,7 +18,9 @@ TEST_P(MessageJobsTest, AnAs2MessageIsStoredOnce) {
         const int code = calls.Run([&] { return receiver.Call(RECEIVER(DO_PROCESS_REQUEST)); });
         SCOPED_TRACE(calls.Name());
         const Files whole{{"order.edi", "the order"}};
-        if (code == 0) {  // else it may be stored, but the partner has no receipt
+        // Else it may be stored, but the partner has no receipt.
+        const bool isConfirmed = Contains(receiver.Text(RECEIVER(RECEIPT_MDN)), "; processed\r\n");
+        if (code == 0 || isConfirmed) {
             EXPECT_EQ(receiver.Stored(), whole);
         }
         EXPECT_EQ(receiver.Process(request), 0) << receiver.LastError();  // the partner's retry
@@ -51,6 +54,27 @@ TEST_P(MessageJobsTest, AnMllpMessageIsAcknowledgedWhenItIsStored) {
         }
         EXPECT_TRUE(deliver("second", [](const auto& wait) { EXPECT_EQ(wait(), 0); }));
         EXPECT_EQ(folder.Content("second"), "the message");
+    }
+}
+
+TEST_P(MessageJobsTest, AnMllpClientIsServedOrTurnedAway) {
+    for (FailingCalls calls(GetParam()); calls.Next();) {
+        MllpServerHost server;
+        server.Listen();
+        const auto deliver = [&](const auto& run) {
+            RawSocket client = RawSocket::To(server.Port());
+            client.Write(Frame("a message"));
+            run([&] {
+                return server.Until([&] { return !client.Received().empty() || client.HasEnded(); })
+                           ? 0
+                           : 1;
+            });
+            return client.Received() == kAck;
+        };
+        deliver([&](const auto& wait) { EXPECT_EQ(calls.Run(wait), 0) << calls.Name(); });
+        SCOPED_TRACE(calls.Name());
+        EXPECT_TRUE(deliver([](const auto& wait) { EXPECT_EQ(wait(), 0); }));
+        EXPECT_TRUE(server.Until([&] { return server.Count() == 0; }));
     }
 }
 

@@ -21,12 +21,17 @@ struct PlannedFailure planned;
 
 int fails_now(int kind, const void* caller, const char* name) {
     Dl_info place;
-    if (__atomic_load_n(&planned.left[kind], __ATOMIC_RELAXED) <= 0 ||
-        dladdr(caller, &place) == 0 || strstr(place.dli_fname, "libquorveledi") == NULL ||
-        __atomic_sub_fetch(&planned.left[kind], 1, __ATOMIC_RELAXED) != 0) {
+    if (__atomic_load_n(&planned.counts[kind], __ATOMIC_RELAXED) == 0 ||
+        dladdr(caller, &place) == 0 || strstr(place.dli_fname, "libquorveledi") == NULL) {
         return 0;
     }
-    planned.failed = name;
+    const int left = __atomic_sub_fetch(&planned.left[kind], 1, __ATOMIC_RELAXED);
+    if (left > 0 || left < -planned.more) {
+        return 0;
+    }
+    if (left == 0) {
+        planned.failed = name;
+    }
     return 1;
 }
 

@@ -11,8 +11,10 @@ extern "C" {
 enum { kSystemCalls, kAllocations, kCallKinds };
 
 struct PlannedFailure {
-    int left[kCallKinds]; /* of each kind; the call that takes it to 0 fails */
-    const char* failed;   /* the function that did, or null */
+    int counts[kCallKinds]; /* whether calls of this kind are counted now */
+    int left[kCallKinds];   /* the call that takes it to 0 fails */
+    int more;               /* and so many behind it */
+    const char* failed;     /* the function that did, or null */
 };
 extern struct PlannedFailure planned;
 

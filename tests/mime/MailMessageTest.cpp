@@ -211,11 +211,12 @@ TEST(MailMessageTest, NoFieldAddsAHeader) {
 
 TEST(MailMessageTest, StoresTheBodyAsItTravels) {
     MailMessage mail;
-    ASSERT_EQ(mail.EncodeBody("old") | mail.EncodeBody(".a.\r\n.\n..b") | mail.AppendBody(".c"), 0);
-    EXPECT_EQ(mail.body.View(), "..a.\r\n..\n...b..c");
+    ByteString plain, japanese;
+    ASSERT_EQ(mail.EncodeBody(plain, ".a.\r\n.\n..b"), 0);
+    EXPECT_EQ(plain.View(), "..a.\r\n..\n...b");
     mail.recipients.japanese = true;
-    ASSERT_EQ(mail.EncodeBody("\x82\xA0\r\n."), 0);
-    EXPECT_EQ(mail.body.View(), "\x1B$B$\"\x1B(B\r\n..");
+    ASSERT_EQ(mail.EncodeBody(japanese, "\x82\xA0\r\n."), 0);
+    EXPECT_EQ(japanese.View(), "\x1B$B$\"\x1B(B\r\n..");
 }
 
 TEST(CramMd5Test, AgreesWithPython) {

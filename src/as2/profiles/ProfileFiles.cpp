@@ -5,6 +5,7 @@
 #include "as2/profiles/FileNameText.h"
 #include "as2/profiles/ProfileStore.h"
 #include "platform/system.h"
+#include "runtime/ScopedValue.h"
 #include "runtime/io/FileHelpers.h"
 #include "runtime/io/PendingFile.h"
 
@@ -76,12 +77,10 @@ int ProfileStore::Load(const std::string& name, bool asksForFolder) {
     if (asksForFolder && !isSelf) {
         RaiseEvent(kPartnerDirectoryEvent, name.c_str(), &folder);
     }
-    Profile before = std::exchange(profile_, {name, {}});
-    const int code = LoadFrom(folder.Data(), isSelf);
-    if (code != 0) {
-        profile_ = std::move(before);
-    }
-    return code;
+    ScopedValue loading(profile_, Profile{name, {}});
+    RETURN_IF_ERROR(LoadFrom(folder.Data(), isSelf));
+    loading.Keep();
+    return 0;
 }
 
 int ProfileStore::LoadFrom(const std::string& folder, bool isSelf) {
@@ -119,8 +118,9 @@ int ProfileStore::ForEachPartner(Visit visit) {
         platform::ListNames(root.View(), collect) != 0) {
         return ReportFailure(kNoAccess);
     }
-    Profile before = std::exchange(profile_, {});
+    const ScopedValue visited(profile_, Profile());
     const std::string dataDir = dataDir_;
+    const ScopedValue visitedDir(dataDir_, dataDir);
     int failure = 0;
     std::string failureText;
     for (const std::string& folder : folders) {
@@ -139,8 +139,6 @@ int ProfileStore::ForEachPartner(Visit visit) {
             visit(name);
         }
     }
-    dataDir_ = dataDir;
-    profile_ = std::move(before);
     return ReportFailure(failure, failureText);
 }
 

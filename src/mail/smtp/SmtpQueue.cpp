@@ -7,6 +7,7 @@
 #include "mail/smtp/SMTP.h"
 #include "platform/clock.h"
 #include "platform/error_words.h"
+#include "platform/files/move.h"
 #include "platform/system.h"
 #include "runtime/io/ChunkFileReader.h"
 #include "runtime/io/FileHelpers.h"
@@ -55,18 +56,17 @@ std::uint32_t ListQueuedFiles(const std::string& folder, std::vector<std::string
 
 // A queue file that this runner has taken, until it is sent.
 struct SMTP::QueueClaim {
+    explicit QueueClaim(const std::string& path) : base(path) {}
     ~QueueClaim() {
-        if (!isTaken) {
-            return;
-        }
-        try {
-            (void)RenameFile(base + "sending", base + (isSpent ? "failed" : "queued"));
-        } catch (const std::bad_alloc&) {
-            // Nobody picks it up as it is, and the failure of the call tells.
+        if (isTaken) {
+            platform::MoveQuietly(sending, isSpent ? failed : queued);
         }
     }
 
-    std::string base;  // the path up to the extension
+    const std::string base;  // the path up to the extension
+    const platform::NativePath sending{base + "sending"};
+    const platform::NativePath queued{base + "queued"};
+    const platform::NativePath failed{base + "failed"};
     bool isTaken = false;
     bool isSpent = false;  // refused, damaged, or perhaps delivered: nobody should send it again
 };
@@ -154,7 +154,7 @@ int SMTP::SendQueuedFiles(const std::string& folder, const std::vector<std::stri
 int SMTP::SendQueuedFile(const std::string& path) {
     RETURN_IF_ERROR(options_.sendRset ? Exchange(CommandLine("RSET")) : 0);
     RETURN_IF_ERROR(CheckOperation());
-    QueueClaim claim{path.substr(0, path.size() - kQueued.size())};
+    QueueClaim claim(path.substr(0, path.size() - kQueued.size()));
     if (const int error = RenameFile(path, claim.base + "sending"); error != 0) {
         const bool isAnotherRunners = !PathExists(path);
         return isAnotherRunners ? 0 : ReportQueueError(*this, error, error);

@@ -83,8 +83,10 @@ const char* SMTP::GetHeadersString() {
 int SMTP::StoreText(std::string_view text) {
     ByteString lines;
     RETURN_IF_ERROR(AppendWithCrLf(lines, text));
-    ReplaceBody({});
-    return message_.EncodeBody(lines.View());
+    ByteString body;
+    RETURN_IF_ERROR(message_.EncodeBody(body, lines.View()));
+    ReplaceBody(std::move(body));
+    return 0;
 }
 
 int SMTP::GetMessageBytes(std::string_view& bytes) const {

@@ -187,6 +187,16 @@ void TcpDaemon::AcceptConnection() {
     DaemonConnection& connection = *table_.Find(id);
     connection.id_ = id;
     const DaemonConnection::Hold hold(connection);
+    try {
+        Admit(connection, accepted, peer);
+    } catch (const std::bad_alloc&) {
+        connection.Abort(0);  // else its client would wait for ever
+        throw;
+    }
+}
+
+void TcpDaemon::Admit(DaemonConnection& connection, platform::Socket& accepted,
+                      const platform::Address& peer) {
     lastUid_ = lastUid_ == UINT32_MAX ? 1 : lastUid_ + 1;
     connection.SetSslActive(StartsTlsOnAccept());
     (void)connection.SetMaxLineLength(listener_.maxLineLength);  // it has no socket yet

@@ -121,6 +121,8 @@ private:
     int Listen();
     void AcceptConnection();
     int AddConnection();
+    void Admit(DaemonConnection& connection, platform::Socket& accepted,
+               const platform::Address& peer);
     bool Screen(DaemonConnection& connection);
     void Configure(DaemonConnection& connection);
     void LendTls(DaemonConnection& connection);

@@ -66,8 +66,10 @@ int TcpSocket::SetRemoteHost(const char* text) {
 }
 
 int TcpSocket::ResolveRemoteHost() {
-    resolvedAt_ = platform::Ticks();
-    return ResolveHost(RemoteHostName(), remoteAddress_.emplace());
+    resolvedAt_ = 0;
+    const int code = ResolveHost(RemoteHostName(), remoteAddress_.emplace());
+    resolvedAt_ = platform::Ticks();  // not when memory has run out on the way
+    return code;
 }
 
 // The name may lead elsewhere meanwhile. Only a look-up that was made for this connection counts.

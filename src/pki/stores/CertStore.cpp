@@ -211,9 +211,9 @@ std::uint32_t CertStore::AddToSystemStore(const platform::StoreName& name, int k
                                           ImportAction action) {
     const auto store = std::make_shared<SystemStore>(name);
     const SystemStore::Item item{GetSelected(), {}, GetPlatformCertificate()->friendlyName};
-    std::uint32_t number = store->Add(item, GetSelectedKey().get(), keyUsage, action);
-    number = number != 0 ? number : store->Open();
-    if (number == 0) {
+    const std::uint32_t number = store->Add(item, GetSelectedKey().get(), keyUsage, action);
+    // What is stored is stored: a failure now would make the host add it again.
+    if (number == 0 && store->Open() == 0) {
         systemStore_ = store;
         platformCertificate_ = nullptr;
     }

@@ -14,6 +14,14 @@
 
 namespace platform {
 
+void RemoveQuietly(const NativePath& path) noexcept {
+    unlink(path.CStr());
+}
+
+void MoveQuietly(const NativePath& from, const NativePath& to) noexcept {
+    (void)RenameToFreeName(from.CStr(), to.CStr());
+}
+
 int RenameToFreeName(const char* from, const char* to) {
     if (renameat2(AT_FDCWD, from, AT_FDCWD, to, RENAME_NOREPLACE) == 0) {
         return 0;

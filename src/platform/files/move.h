@@ -1,11 +1,18 @@
-// The steps that MovePath and PendingFile share.
+// The steps that MovePath and PendingFile share, and what undoes a step on the way out of a
+// failure.
 #pragma once
 
 #include <cstdint>
 
 #include <sys/stat.h>
 
+#include "platform/files/NativePath.h"
+
 namespace platform {
+
+// For destructors: these need no memory, and have nobody to tell of a failure.
+void RemoveQuietly(const NativePath& path) noexcept;
+void MoveQuietly(const NativePath& from, const NativePath& to) noexcept;  // to a free name
 
 // 0 or an errno value; EEXIST when the name is taken.
 int RenameToFreeName(const char* from, const char* to);

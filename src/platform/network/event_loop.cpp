@@ -69,11 +69,6 @@ std::shared_ptr<const MailboxList> FamilyOfThisThread() {
     return found == families->end() ? nullptr : found->second;
 }
 
-unsigned BitOf(Event event) {
-    const bool once = event == Event::Read || event == Event::Write || event == Event::Accept;
-    return once ? 1U << static_cast<unsigned>(event) : 0;
-}
-
 }  // namespace
 
 // Holds a sibling for the wait of another instance, if it is open to that and free at once.
@@ -151,7 +146,12 @@ std::uint64_t Mailbox::Add(Receiver& receiver, std::shared_ptr<void> owner) {
         RenewFamily(creator_, weak_from_this());
         listed_ = true;
     }
-    entries_.emplace(++lastNumber_, Entry{&receiver, std::move(owner)});
+    Entry entry{&receiver, std::move(owner)};
+    for (auto event = static_cast<int>(Event::Read); event <= static_cast<int>(Event::Own);
+         ++event) {
+        entry.unused.push_back({0, {static_cast<Event>(event)}});
+    }
+    entries_.emplace(++lastNumber_, std::move(entry));
     return lastNumber_;
 }
 
@@ -184,11 +184,24 @@ void Mailbox::Unwatch(std::uint64_t number) {
 
 void Mailbox::Post(std::uint64_t number, const Message& message) {
     const auto entry = entries_.find(number);
-    if (entry == entries_.end() || (entry->second.queuedEvents & BitOf(message.event)) != 0) {
+    if (entry == entries_.end()) {
         return;
     }
-    queue_.push_back({number, message});
-    entry->second.queuedEvents |= BitOf(message.event);
+    Letters& unused = entry->second.unused;
+    auto letter = std::ranges::find_if(
+        unused, [&](const Letter& each) { return each.message.event == message.event; });
+    if (letter == unused.end()) {
+        const auto isSame = [&](const Letter& queued) {
+            return queued.number == number && queued.message.event == message.event &&
+                   queued.message.value == message.value;
+        };
+        if (message.event != Event::Own || std::ranges::any_of(queue_, isSame)) {
+            return;
+        }
+        letter = unused.insert(unused.end(), Letter());
+    }
+    *letter = {number, message};
+    queue_.splice(queue_.end(), unused, letter);
 }
 
 void Mailbox::PostAt(std::uint64_t ticks, std::uint64_t number, const Message& message) {
@@ -222,24 +235,27 @@ bool Mailbox::IsWanted(const Letter& letter, Only only) {
 }
 
 bool Mailbox::DeliverDue(Only only) {
+    auto next = queue_.begin();
     for (std::size_t position = 0; position < due_;) {
-        const Letter letter = queue_[position];
-        if (!IsWanted(letter, only)) {
+        const auto letter = next++;
+        if (!IsWanted(*letter, only)) {
             ++position;
             continue;
         }
-        queue_.erase(queue_.begin() + static_cast<std::ptrdiff_t>(position));
         --due_;
-        const auto entry = entries_.find(letter.number);
+        const auto entry = entries_.find(letter->number);
         if (entry == entries_.end()) {
+            queue_.erase(letter);
             continue;
         }
-        entry->second.queuedEvents &= ~BitOf(letter.message.event);
+        const Message message = letter->message;
+        Letters& unused = entry->second.unused;
+        unused.splice(unused.begin(), queue_, letter);
         struct Counted {
             int& count;
             ~Counted() { --count; }
         } const delivery{++deliveries_};
-        entry->second.receiver->HandleMessage(letter.message);
+        entry->second.receiver->HandleMessage(message);
         return true;
     }
     return false;

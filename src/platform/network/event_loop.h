@@ -8,7 +8,7 @@
 
 #include <atomic>
 #include <cstdint>
-#include <deque>
+#include <list>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -18,7 +18,7 @@
 
 namespace platform {
 
-// Read, Write and Accept are queued at most once at a time for one number.
+// Each is queued at most once at a time for one number, Own once with each value.
 enum class Event : std::uint8_t { Read, Write, Accept, Connect, Close, Timer, Own };
 
 struct Message {
@@ -94,15 +94,18 @@ public:
     bool PumpOnly(std::uint64_t number);
 
 private:
+    struct Letter {
+        std::uint64_t number;
+        Message message;
+    };
+    using Letters = std::list<Letter>;
     struct Entry {
         Receiver* receiver;
         std::shared_ptr<void> owner;
         Source* source = nullptr;
-        unsigned queuedEvents = 0;
-    };
-    struct Letter {
-        std::uint64_t number;
-        Message message;
+        // One for each event that is not queued. They come with the entry: the system tells of an
+        // event only once, and no memory may be missing then.
+        Letters unused{};
     };
     using Only = std::optional<std::uint64_t>;
     using Siblings = std::vector<std::weak_ptr<Mailbox>>;
@@ -129,7 +132,7 @@ private:
     int deliveries_ = 0;
     std::uint64_t lastNumber_ = 0;
     std::unordered_map<std::uint64_t, Entry> entries_;
-    std::deque<Letter> queue_;
+    Letters queue_;
     // Messages go out in rounds, with a look at the descriptors between two rounds: who posts to
     // itself again and again cannot starve the others. So many at the front are of this round.
     std::size_t due_ = 0;

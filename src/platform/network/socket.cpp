@@ -14,6 +14,7 @@
 #include <utility>
 
 #include "platform/network/NativeAddress.h"
+#include "platform/system.h"
 
 namespace platform {
 namespace {
@@ -62,6 +63,8 @@ constexpr struct {
     {EHOSTDOWN, 10064},
     {EHOSTUNREACH, 10065},
 };
+
+constexpr std::uint64_t kNextTryMillis = 1000;
 
 std::uint32_t ResultOf(int result) {
     return result < 0 ? SocketErrorOf(errno) : 0;
@@ -202,15 +205,16 @@ std::uint32_t Socket::Accept(Socket* accepted, Address* peer) {
 
 // Left in the backlog, the client would wait without an answer and never be announced again.
 std::uint32_t Socket::TurnClientAway() {
-    if (spare_ < 0) {
-        return kTooManySockets;
+    if (spare_ >= 0) {
+        close(spare_);
     }
-    close(spare_);
     const int client = accept4(descriptor_, nullptr, nullptr, SOCK_CLOEXEC);
     const bool nobodyWaited = client < 0 && errno == EAGAIN;
     if (client >= 0) {
         close(client);
         Post(Event::Accept);
+    } else if (!nobodyWaited && mailbox_ != nullptr) {  // another thread has taken the spare one
+        mailbox_->PostAt(Ticks() + kNextTryMillis, number_, {Event::Accept});
     }
     spare_ = OpenSpare();
     return nobodyWaited ? kWouldBlock : kTooManySockets;

@@ -71,7 +71,8 @@ int SFTP::Transfer(Operation operation, MakeTransfer make, bool appends) {
         return result;
     });
     queueLeftBy_ = queue.empty() ? nullptr : make;
-    queue_.insert(queue_.begin(), std::make_move_iterator(queue.begin()),
+    queue_.swap(queue);  // what is left, and behind it what handlers have added
+    queue_.insert(queue_.end(), std::make_move_iterator(queue.begin()),
                   std::make_move_iterator(queue.end()));
     return code;
 }

@@ -1,11 +1,12 @@
 #include "as2/receiver/payload/Delivery.h"
 
 #include "as2/receiver/payload/PayloadNames.h"
+#include "platform/files/move.h"
 #include "runtime/io/FileHelpers.h"
 
 Delivery::~Delivery() {
-    for (const std::string& path : published_) {
-        (void)DeleteFileByName(path, codePage_);  // the first failure is the result
+    for (const platform::NativePath& path : published_) {
+        platform::RemoveQuietly(path);
     }
 }
 
@@ -13,7 +14,9 @@ int Delivery::Publish(PayloadContent& content, std::string_view name, std::strin
     Prepare(content);
     // The content may wait in another folder. If this one can't be made, publishing tells.
     (void)CreateDirectoryTree(folder_, codePage_);
-    published_.emplace_back();  // nothing may fail once the file has its name
+    // Nothing may fail once the file has its name.
+    published_.emplace_back(std::string_view());
+    platform::NativePath native{std::string_view()};
     std::string candidate;
     const auto pathOf = [&](int attempt) {
         return payload_names::InFolder(folder_, payload_names::MakeUniqueFileName(name, attempt));
@@ -23,13 +26,15 @@ int Delivery::Publish(PayloadContent& content, std::string_view name, std::strin
         candidate = pathOf(payload_names::FindFreeAttempt(
             [&](int attempt) { return payload_names::IsTaken(pathOf(attempt), codePage_); }));
         ByteString utf8;
-        return std::string(PathToUtf8(candidate, codePage_, utf8) == 0 ? utf8.View() : "");
+        native =
+            platform::NativePath(PathToUtf8(candidate, codePage_, utf8) == 0 ? utf8.View() : "");
+        return native.Text();
     });
     if (code != 0) {
         published_.pop_back();
         return code;
     }
-    published_.back() = std::move(candidate);
-    path = published_.back();
+    published_.back() = std::move(native);
+    path = std::move(candidate);
     return 0;
 }

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "as2/receiver/payload/PayloadContent.h"
+#include "platform/files/NativePath.h"
 
 class Delivery {
 public:
@@ -27,5 +28,5 @@ public:
 private:
     std::string folder_;
     std::uint32_t codePage_;
-    std::vector<std::string> published_;
+    std::vector<platform::NativePath> published_;
 };
