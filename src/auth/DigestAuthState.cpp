@@ -75,8 +75,8 @@ int DigestAuthState::BuildHeader(ByteString& output, bool includeAlgorithm) {
     std::string header = "Digest username=" + QuoteDirective(user_) +
                          ", realm=" + QuoteDirective(c.realm) +
                          ", nonce=" + QuoteDirective(c.nonce) + ", uri=" + QuoteDirective(uri_);
-    if (includeAlgorithm) {
-        header += ", algorithm=" + QuoteDirective(c.algorithm);
+    if (includeAlgorithm && !c.algorithm.empty()) {
+        header += ", algorithm=" + c.algorithm;
     }
     std::string nonceCount;
     if (!c.qop.empty()) {
@@ -102,7 +102,7 @@ int DigestAuthState::BuildHeader(ByteString& output, bool includeAlgorithm) {
 // H(A1). Under an algorithm that we lack, A1 is empty.
 int DigestAuthState::HashCredentials(ByteString& digits) const {
     const bool session = EqualsNoCase(challenge_.algorithm, "MD5-sess");
-    if (!session && !EqualsNoCase(challenge_.algorithm, "MD5")) {
+    if (!session && !challenge_.algorithm.empty() && !EqualsNoCase(challenge_.algorithm, "MD5")) {
         return Md5Hex({}, digits);
     }
     RETURN_IF_ERROR(Md5Hex({user_, challenge_.realm, password_.View()}, digits));

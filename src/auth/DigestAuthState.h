@@ -34,7 +34,7 @@ public:
 private:
     struct Challenge {
         std::string realm, qop, nonce, cnonce, opaque;
-        std::string algorithm = "md5";
+        std::string algorithm;  // empty: MD5, which the answer does not name either
         std::uint32_t nonceCount = 0;
     };
 

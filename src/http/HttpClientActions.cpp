@@ -358,8 +358,10 @@ int HttpClient::FinishRequest(bool& repeats) {
         case Sequel::None:
             break;
     }
-    const bool succeeded = response_.IsSuccess() || response_.statusCode == 101;
-    return succeeded ? 0 : ReportStatus();
+    // Nobody else speaks another protocol then.
+    const bool switches =
+        response_.statusCode == 101 && HasHeader(order_.request.otherHeaders, "Upgrade");
+    return response_.IsSuccess() || switches ? 0 : ReportStatus();
 }
 
 bool HttpClient::BecomesGet() const {

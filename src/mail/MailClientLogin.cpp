@@ -2,6 +2,13 @@
 #include "mail/MailClient.h"
 #include "runtime/text/TextHelpers.h"
 
+namespace {
+
+// With its blank and its line end; servers need not take a longer one. Later lines may be longer.
+constexpr std::size_t kLongestCommand = 512;
+
+}  // namespace
+
 std::string MailClient::ServiceName(std::string_view prefix) const {
     return std::string(prefix).append(RemoteHostName());
 }
@@ -12,7 +19,10 @@ int MailClient::Authenticate(std::string_view command, std::string service,
     SecretString first;
     RETURN_IF_ERROR(withFirstResponse && sasl.SpeaksFirst() ? sasl.Respond({}, first) : 0);
     const std::string start = std::string(command).append(" ").append(sasl.Name());
-    RETURN_IF_ERROR(SendLine(CommandLine::WithSecretArgument(start, first.View())));
+    // A ticket or a token may have to wait until the server asks for it.
+    bool holdsFirst = start.size() + first.View().size() + 3 > kLongestCommand;
+    RETURN_IF_ERROR(
+        SendLine(CommandLine::WithSecretArgument(start, holdsFirst ? "" : first.View())));
 
     SaslTurn turn{};
     for (std::string challenge;;) {
@@ -21,6 +31,10 @@ int MailClient::Authenticate(std::string_view command, std::string service,
             break;
         }
         BeginExchange();
+        if (std::exchange(holdsFirst, false)) {
+            RETURN_IF_ERROR(SendLine(CommandLine(first.View(), {}, 0)));
+            continue;
+        }
         RETURN_IF_ERROR(AnswerChallenge(sasl, Trimmed(challenge)));
     }
     if (turn == SaslTurn::Accepted && sasl.AwaitsProof()) {

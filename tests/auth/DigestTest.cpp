@@ -74,8 +74,8 @@ TEST_F(DigestTest, WritesTheHeaderAndCountsItsNonce) {
     const std::string start = R"(Digest username="EX\\alice", realm="a \"b\"", nonce="n0nce", )";
     const std::string cnonce = SaslGetDirective(first, "cnonce");
     EXPECT_EQ(cnonce.size(), 8u);
-    EXPECT_EQ(first, start + R"(uri="/x?y", algorithm="md5", qop="auth", nc=00000001, cnonce=")" +
-                         cnonce + R"(", response=")" + ResponseOfPython(first, false) +
+    EXPECT_EQ(first, start + R"(uri="/x?y", qop="auth", nc=00000001, cnonce=")" + cnonce +
+                         R"(", response=")" + ResponseOfPython(first, false) +
                          R"(", opaque="o,p")");
     EXPECT_EQ(second, start + R"(uri="/x?y", qop="auth", nc=00000002, cnonce=")" + cnonce +
                           R"(", response=")" + ResponseOfPython(second, false) +

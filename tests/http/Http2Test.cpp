@@ -149,10 +149,10 @@ TEST(Http2Test, FramesFollowTheirRulesWholeAndByteByByte) {
 
 TEST(Http2Test, SendsPrefaceAnswersAndOnlyNeededResets) {
     Talk talk(false, 10);
-    EXPECT_EQ(talk.TakeOutput(), "PRI * HTTP/2.0\r\n\r\nSM\r\n\r\n" +
-                                     Frame(Settings, 0, 0, Bytes("0003 00000064 0004 0000000a")) +
-                                     Frame(Window, 0, 0, Bytes("0000000a")) +
-                                     Frame(Headers, 5, 1, "\x82"));
+    EXPECT_EQ(talk.TakeOutput(),
+              "PRI * HTTP/2.0\r\n\r\nSM\r\n\r\n" +
+                  Frame(Settings, 0, 0, Bytes("0002 00000000 0003 00000064 0004 0000000a")) +
+                  Frame(Window, 0, 0, Bytes("0000000a")) + Frame(Headers, 5, 1, "\x82"));
     talk.Play(kHead + Frame(Data, 0, 1, "1234") + Frame(Data, 0, 1, "5") + kEnd);
     talk.connection.CloseStream();
     talk.Play(Frame(Settings, 0, 0) + Frame(Ping, 0, 0, "12345678") +

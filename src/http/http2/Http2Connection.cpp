@@ -28,9 +28,10 @@ int Http2Connection::SendPreface() {
     if (output_.Append("PRI * HTTP/2.0\r\n\r\nSM\r\n\r\n") != 0) {
         return Fail(kOutOfMemory.code, kOutOfMemory.text);
     }
+    const std::string noPush = "\0\2"s + BigEndian(0);
     const std::string maxConcurrentStreams = "\0\3"s + BigEndian(kMostStreams);
     const std::string initialWindowSize = "\0\4"s + BigEndian(localWindow_);
-    RETURN_IF_ERROR(Send({Settings, 0, 0, maxConcurrentStreams + initialWindowSize}));
+    RETURN_IF_ERROR(Send({Settings, 0, 0, noPush + maxConcurrentStreams + initialWindowSize}));
     receiveWindow_ += localWindow_;
     return Send({WindowUpdate, 0, 0, BigEndian(localWindow_)});
 }

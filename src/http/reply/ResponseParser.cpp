@@ -98,6 +98,9 @@ int ResponseParser::HandleLine(std::string_view line) {
 }
 
 int ResponseParser::HandleStatusLine(std::string_view line) {
+    if (!line.starts_with("HTTP/")) {
+        return kHttpBadReply.code;
+    }
     std::string_view reason = line;
     const std::string_view version = TakeUntil(reason, ' ');
     const int code = LeadingNumber(TakeUntil(reason, ' '));

@@ -248,6 +248,17 @@ TEST(MailLoginTest, AServerMustProveItselfInDigestMd5) {
     }
 }
 
+// A line of SMTP has 512 bytes at most, and servers refuse a longer one.
+TEST(MailLoginTest, ALongTokenWaitsUntilItIsAskedFor) {
+    const Dialogue server = Dialogue::Smtp(
+        {{"EHLO", "250 AUTH XOAUTH2\r\n"}, {"AUTH XOAUTH2", "334 \r\n"}, {"dXNlcj", "235 in\r\n"}});
+    const auto host = MakeHost(Protocol::Smtp, server.Port(), kXoauth2);
+    host->Config("AuthorizationIdentity=" + std::string(1500, 't'));
+    EXPECT_EQ(host->Outcome(host->Connect()), "0");
+    EXPECT_TRUE(Contains(server.Heard(), "AUTH XOAUTH2\r\ndXNlcj"));
+    EXPECT_FALSE(Contains(host->trace, "dXNlcj"));
+}
+
 TEST(MailLoginTest, AnUnfinishedLoginIsNoLogin) {
     const Dialogue endless =
         Dialogue::Smtp({{"EHLO", "250 ok\r\n"}, {"", "334 " + Base64("why") + "\r\n"}});
