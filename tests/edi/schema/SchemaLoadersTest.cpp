@@ -84,7 +84,7 @@ std::set<std::string> FindingsOf(const std::string& schemaFile) {
 }
 
 TEST(SchemaLoadersTest, TheSameFindingsInEveryFormat) {
-    const std::set<std::string> structure{"11@BEG", "13@REF", "30@SE"};
+    const std::set<std::string> structure{"11@BEG", "13@REF", "30@N2"};
     std::set<std::string> withCodes = structure;
     withCodes.insert("12@BEG");
     std::set<std::string> all = withCodes;
