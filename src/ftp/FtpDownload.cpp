@@ -60,7 +60,7 @@ void FtpDownload::Open(std::string_view fileName) {
     if (code != 0 && mode == Mode::Resume) {
         FailAndTell(kNothingToResume.code, kNothingToResume.text);
     } else if (code != 0) {
-        FailAndTell(code, "Error opening local file.");
+        FailAndTell(code, DescribeFileFailure("Error opening local file.", fileName).c_str());
     }
 }
 

@@ -1,6 +1,7 @@
 #include "ftp/FtpUpload.h"
 
 #include "platform/system.h"
+#include "runtime/io/FileHelpers.h"
 
 namespace {
 
@@ -30,7 +31,7 @@ void FtpUpload::Open(std::string_view fileName) {
     if (!isFile_) {
         MoveToOffset(*choices_.uploadStream);
     } else if (file_.OpenRead(fileName) != 0) {
-        return FailLocally(kCannotOpen.code, kCannotOpen.text);
+        return FailLocally(kCannotOpen.code, DescribeFileFailure(kCannotOpen.text, fileName));
     } else if (Offset() > 0 && file_.Seek(Offset(), 0) < 0) {
         return FailAndTell(kFileSeekFailed, "Error opening local file.");
     }

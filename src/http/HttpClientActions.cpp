@@ -3,6 +3,7 @@
 
 #include "http/HttpExchange.h"
 #include "http/platform/PlatformHttpWorker.h"
+#include "runtime/io/FileHelpers.h"
 
 namespace {
 
@@ -153,7 +154,9 @@ int HttpClient::OpenBody(RequestBody& body) {
     const int code =
         body.Open(order_.postData, order_.request.postStream, order_.request.attachedFile);
     if (code == kFileCannotOpen) {
-        return ReportFailure(UsesWorker() ? kWorkerCannotOpenFile : kCannotOpenAttachedFile);
+        const Failure& failure = UsesWorker() ? kWorkerCannotOpenFile : kCannotOpenAttachedFile;
+        return ReportFailure(
+            failure.code, DescribeFileFailure(failure.text, order_.request.attachedFile.GetUtf8()));
     }
     return code == 0 ? 0 : ReportFailure(kHttpBadRequest);
 }

@@ -1,5 +1,6 @@
 // The response's side.
 #include "http/HttpExchange.h"
+#include "runtime/io/FileHelpers.h"
 
 namespace {
 
@@ -201,7 +202,10 @@ int HttpExchange::OpenOutput() {
         client_.OpenOutputStream(output_);
     } else if (output_.OpenFile(request.localFile, options.append,
                                 options.createLocalFileAttributes) != 0) {
-        return FailWithEvent(kHttpCannotOpenLocalFile.code, kHttpCannotOpenLocalFile.text);
+        return FailWithEvent(
+            kHttpCannotOpenLocalFile.code,
+            DescribeFileFailure(kHttpCannotOpenLocalFile.text, request.localFile.GetUtf8())
+                .c_str());
     }
     return 0;
 }

@@ -12,9 +12,10 @@ constexpr std::size_t kWriteSize = 256 * 1024;
 }  // namespace
 
 int MailClient::ReportFileFailure(int code, const char* text) {
+    const std::string message = DescribeFileFailure(text, order_->localFile.View());
     AbandonLocalFile();
-    FireError(code, text);
-    return ReportFailure(code, text);
+    FireError(code, message.c_str());
+    return ReportFailure(code, message);
 }
 
 int MailClient::OpenLocalFile(DownloadFile::Mode mode) {

@@ -114,18 +114,20 @@ int MimeMessage::Report(int code) {
             return ReportFailure(failure);
         }
     }
-    return ReportFailure(code, CodecErrorText(code));
+    return ReportFailure(code, CodecErrorText(code, unopenedFile_));
 }
 
 int MimeMessage::OpenFile(std::string_view path, CodecAccess access,
                           std::unique_ptr<CodecStream>& stream, ProgressCallback progress,
-                          int progressStep) const {
+                          int progressStep) {
     // Large enough to gather headers and small parts; the blocks of large ones pass it by.
     constexpr std::int64_t kWriteBufferSize = 16384;
     stream = std::make_unique<CodecFileStream>(
         CodecFileOptions{.overwrite = true, .codePage = GetCodePage()}, std::move(progress),
         progressStep);
-    return stream->Open(path, access, true, kWriteBufferSize);
+    const int code = stream->Open(path, access, true, kWriteBufferSize);
+    unopenedFile_ = code == 0 ? "" : path;
+    return code;
 }
 
 void MimeMessage::FireHeader(std::string_view name, const ByteString& value) {

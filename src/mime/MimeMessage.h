@@ -152,7 +152,7 @@ private:
     int ForgetContent(MimePart& part);
     int Run(MimeMode mode);
     int OpenFile(std::string_view path, CodecAccess access, std::unique_ptr<CodecStream>& stream,
-                 ProgressCallback progress = {}, int progressStep = 0) const;
+                 ProgressCallback progress = {}, int progressStep = 0);
 
     // MimeMessageBuilding.cpp
     int Build(MimeMode mode);
@@ -176,6 +176,7 @@ private:
     MimeMode sourceKind_ = MimeMode::Parse;
     bool busy_ = false;
     int decodeError_ = 0;
+    std::string unopenedFile_;  // for the text of the failure
     int boundaryCounter_ = 0;
     ByteString headerNameScratch_;
     ByteString headerValueScratch_;

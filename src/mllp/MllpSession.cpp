@@ -130,7 +130,8 @@ int MllpSession::ReportFileFailure(int code) {
         case 0:
             return 0;
         case kFileCannotOpen:
-            return socket_.ReportFailure(code, "Cannot open file for reading.");
+            return socket_.ReportFailure(
+                code, DescribeFileFailure("Cannot open file for reading.", inputFile_.View()));
         case kFileSeekFailed:
             return socket_.ReportFailure(code, "Error opening file for reading.");
         default:

@@ -10,6 +10,7 @@
 namespace {
 
 constexpr char kLastErrorSetting[] = "LastError";
+constexpr Failure kUnknownSetting{-1, "Unknown config setting."};
 
 }  // namespace
 
@@ -72,13 +73,20 @@ int ObjectBase::ConfigText(const char* request, const char*& reply) {
     // Built apart: a handler behind the setting may run another request.
     ByteString answer;
     const int code = Config(setting, answer);
-    if (code != 0 && code != kOutOfMemory.code && lastErrorText_.IsEmpty()) {
+    if (code != 0 && lastErrorText_.View() == kUnknownSetting.text && !setting.name.IsEmpty()) {
+        ReportFailure(code, {kUnknownSetting.text, " (", setting.name.View(), ")"});
+    } else if (code != 0 && code != kOutOfMemory.code && lastErrorText_.IsEmpty()) {
         ReportFailure(code, {"The setting \"", setting.name.View(), "\" refuses this request."});
     }
     setting.value.Wipe();  // it may be a password
     configReply_ = std::move(answer);
     reply = configReply_.Data();
     return code;
+}
+
+int ObjectBase::ReportUnknownSetting(ByteString& reply) {
+    reply.Clear();
+    return ReportFailure(kUnknownSetting);
 }
 
 const SettingTable& ObjectBase::GetSettingTable() const {

@@ -78,8 +78,3 @@ int ObjectBase::ConfigFrom(const SettingTable& table, const ConfigSetting& reque
     const int code = member->Config(request, reply);
     return code == 0 ? 0 : ReportFailure(code, member->LastErrorText());
 }
-
-int ObjectBase::ReportUnknownSetting(ByteString& reply) {
-    reply.Clear();
-    return ReportFailure(-1, "Unknown config setting.");
-}

@@ -260,7 +260,7 @@ static void TestConfig(void* self) {
 
     arguments[0] = "Nonsense";
     CHECK(Call(self, ID(DO_CONFIG), 1, arguments) == -1 && lastErrorCode(self) == -1);
-    CHECK_TEXT(lastError(self), "Unknown config setting.");
+    CHECK_TEXT(lastError(self), "Unknown config setting. (Nonsense)");
     CHECK(setLastError(self, 0, NULL) == 0);
 }
 

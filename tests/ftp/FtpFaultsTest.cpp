@@ -66,10 +66,15 @@ TEST_F(FtpFaultsTest, LocalFailuresAreTheResult) {
     ftp.Set(FTP_ID(LOCAL_FILE), "/dev/full");
     EXPECT_EQ(ftp.Do(FTP_ID(DO_DOWNLOAD), "endless"), "7 Error writing to local file.");
     ftp.Set(FTP_ID(LOCAL_FILE), ftp.folder.At("no/folder"));
-    EXPECT_EQ(ftp.Do(FTP_ID(DO_DOWNLOAD), "whole"), "4 Error opening local file.");
-    EXPECT_EQ(ftp.Do(FTP_ID(DO_UPLOAD), "f"), "145 Can't open LocalFile for reading.");
+    EXPECT_EQ(ftp.Do(FTP_ID(DO_DOWNLOAD), "whole"), "4 Error opening local file. (" +
+                                                        ftp.folder.At("no/folder") +
+                                                        ": No such file or directory)");
+    EXPECT_EQ(ftp.Do(FTP_ID(DO_UPLOAD), "f"), "145 Can't open LocalFile for reading. (" +
+                                                  ftp.folder.At("no/folder") +
+                                                  ": No such file or directory)");
     ftp.Set(FTP_ID(LOCAL_FILE), ftp.folder.Path());
-    EXPECT_EQ(ftp.Do(FTP_ID(DO_UPLOAD), "f"), "145 Can't open LocalFile for reading.");
+    EXPECT_EQ(ftp.Do(FTP_ID(DO_UPLOAD), "f"), "145 Can't open LocalFile for reading. (" +
+                                                  ftp.folder.Path() + ": Permission denied)");
 
     PipeStream stream;
     stream.limit = 100000;

@@ -82,7 +82,8 @@ TEST(HttpRequestTest, FaultyRequestsFailBeforeConnecting) {
     }
     TestClient client;
     ASSERT_EQ(client.Request().attachedFile.SetAnsi("/no/such/file"), 0);
-    EXPECT_EQ(client.Run(HttpAction::Post, server.Url()), "302 Can't open AttachedFile.");
+    EXPECT_EQ(client.Run(HttpAction::Post, server.Url()),
+              "302 Can't open AttachedFile. (/no/such/file: No such file or directory)");
     MemoryStream endless;
     endless.claimedLength = -1;
     client.Request().postStream = &endless;

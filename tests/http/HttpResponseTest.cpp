@@ -144,7 +144,9 @@ TEST(HttpResponseTest, OnlySuccessfulBodiesReachFileAndStream) {
     EXPECT_EQ(folder.Content("out") + client.Body(), "01234567890123456789");
 
     client.Set("LocalFile=" + folder.At("no/folder"));
-    EXPECT_EQ(client.Run(HttpAction::Get, server.Url()), "302 Can't open local file for writing.");
+    const std::string unopened = "Can't open local file for writing. (" + folder.At("no/folder") +
+                                 ": No such file or directory)";
+    EXPECT_EQ(client.Run(HttpAction::Get, server.Url()), "302 " + unopened);
     client.Set("LocalFile=/dev/full");
     EXPECT_EQ(client.Run(HttpAction::Get, server.Url()), "7 Error writing to LocalFile.");
     client.Set("LocalFile=");
@@ -153,9 +155,9 @@ TEST(HttpResponseTest, OnlySuccessfulBodiesReachFileAndStream) {
     client.Request().outputStream = &broken;
     EXPECT_EQ(client.Get(server.Url()), 7);
     EXPECT_EQ(broken.closes, 1);
-    EXPECT_EQ(client.Events({"Error"}),
-              "Error(302,Can't open local file for writing.) Error(7,Error writing to LocalFile.) "
-              "Error(7,Error writing to LocalFile.) ");
+    EXPECT_EQ(client.Events({"Error"}), "Error(302," + unopened +
+                                            ") Error(7,Error writing to LocalFile.) "
+                                            "Error(7,Error writing to LocalFile.) ");
 }
 
 // A server without end kept us reading for ever.

@@ -236,7 +236,8 @@ TEST(MimeBuildingTest, NothingIsLostWithoutAFailure) {
     EXPECT_EQ(mime.Encode(MimeMode::BuildFile), 6);
     mime.message = ByteString(folder.At("no/folder"));
     EXPECT_EQ(mime.Encode(MimeMode::BuildFile), 3);
-    EXPECT_STREQ(mime.LastErrorText(), "Can't create the file for write (illegal name ?)");
+    EXPECT_EQ(mime.LastErrorText(), "Can't create the file for write (illegal name ?) (" +
+                                        folder.At("no/folder") + ": No such file or directory)");
     TestHostStream failing("0123456789", 3);
     failing.failsAt = 5;
     mime.targetStream = &failing;

@@ -38,7 +38,7 @@ TEST(ObjectBaseTest, AnswersTheRootSettings) {
         {"LastError", 0, ""},
         {"Nonsense=1", -1, ""},
         {"LastError=mine", 0, ""},
-        {"LastError", 0, "Unknown config setting."},
+        {"LastError", 0, "Unknown config setting. (Nonsense)"},
         {"", -1, ""},
     };
     ObjectBase object;

@@ -212,7 +212,7 @@ int JsonSchemaReader::ReadFiles(SchemaTransactionSet& set) {
 int JsonSchemaReader::ParseFile(const std::string& path, JsonParser& parser) {
     CodecFileStream file;
     if (const int code = file.Open(path, CodecAccess::Read); code != 0) {
-        return load_.ReportToOwner(code, path);
+        return load_.ReportToOwner(code, WithFileCause(path));
     }
     for (std::string_view block = file.Peek(); !block.empty(); block = file.Peek()) {
         if (const int code = parser.ParseText(block); code != 0) {
@@ -221,7 +221,7 @@ int JsonSchemaReader::ParseFile(const std::string& path, JsonParser& parser) {
         file.Consume(block.size());
     }
     if (file.Error() != 0) {
-        return load_.ReportToOwner(file.Error(), path);
+        return load_.ReportToOwner(file.Error(), WithFileCause(path));
     }
     return parser.IsComplete() ? 0 : load_.ReportToOwner(kIncomplete);
 }

@@ -50,7 +50,7 @@ int DetectFormat(const SchemaLoad& load, int& format) {
         code = stream.Error();
     }
     if (code != 0) {
-        (void)load.Fail({CodecErrorText(code), " (", load.Path(), ")"});
+        (void)load.Fail({CodecErrorText(code, load.Path())});
         return kFileFailure;
     }
     if (start[0] == 7 && start[1] == 2) {

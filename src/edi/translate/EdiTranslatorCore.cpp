@@ -254,14 +254,14 @@ int EdiTranslatorCore::OpenInput(Input& input) {
         return 0;
     }
     input.stream = std::make_unique<CodecFileStream>(CodecFileOptions{.codePage = GetCodePage()});
-    return ReportStream(
-        input.stream->Open(inputFile_.View(), CodecAccess::Read, true, kFileBuffer));
+    return ReportStream(input.stream->Open(inputFile_.View(), CodecAccess::Read, true, kFileBuffer),
+                        inputFile_.View());
 }
 
-int EdiTranslatorCore::ReportStream(int code) {
+int EdiTranslatorCore::ReportStream(int code, std::string_view fileName) {
     return code == 0                   ? 0
            : code == kOutOfMemory.code ? ReportFailure(kOutOfMemory)
-                                       : ReportFailure(code, CodecErrorText(code));
+                                       : ReportFailure(code, CodecErrorText(code, fileName));
 }
 
 int EdiTranslatorCore::FeedInput(CodecStream& input) {
@@ -290,7 +290,7 @@ int EdiTranslatorCore::OpenOutputFile(std::string_view path) {
     if (code == kCodecFileExists) {
         return ReportFailure(kFileExists);
     }
-    RETURN_IF_ERROR(ReportStream(code));
+    RETURN_IF_ERROR(ReportStream(code, path));
     output_ = std::move(file);
     return 0;
 }
@@ -306,7 +306,7 @@ int EdiTranslatorCore::WriteWholeOutput(std::string_view path, std::string_view 
     if (code != 0 && !overwrite && platform::LastError() == platform::kAlreadyExists) {
         return ReportFailure(kFileExists);
     }
-    return code == kFileCannotCreate ? ReportStream(kCodecCannotCreate)
+    return code == kFileCannotCreate ? ReportStream(kCodecCannotCreate, path)
            : code != 0               ? ReportFailure(kCodecWriteFailed, kWriteFailed)
                                      : 0;
 }
@@ -343,9 +343,9 @@ int EdiTranslatorCore::LoadRenamingRules(const char* fileName) {
         return 0;
     }
     CodecFileStream file({.codePage = GetCodePage()});
-    RETURN_IF_ERROR(ReportStream(file.Open(path, CodecAccess::Read, true, kFileBuffer)));
+    RETURN_IF_ERROR(ReportStream(file.Open(path, CodecAccess::Read, true, kFileBuffer), path));
     ByteString lines;
-    RETURN_IF_ERROR(ReportStream(ReadRest(file, lines)));
+    RETURN_IF_ERROR(ReportStream(ReadRest(file, lines), path));
     rules_.AddLines(lines.View());
     return 0;
 }

@@ -101,7 +101,7 @@ private:
     int OpenOutputFile(std::string_view path);
     int WriteWholeOutput(std::string_view path, std::string_view text);
     int CloseOutput();
-    int ReportStream(int code);
+    int ReportStream(int code, std::string_view fileName = {});
 
     // --- EdiParserListener ---
     int StartInterchange(EdiSegment& header) override;

@@ -4,6 +4,7 @@
 #include <system_error>
 
 #include "http/platform/PlatformHttpErrors.h"
+#include "runtime/io/FileHelpers.h"
 #include "runtime/text/TextHelpers.h"
 
 namespace {
@@ -242,7 +243,9 @@ int PlatformHttpWorker::Write(std::string_view bytes) {
     } else if (!output_.IsOpen() && request.localFile.Length() > 0 &&
                output_.OpenFile(request.localFile, client_.order_.options.append,
                                 client_.order_.options.createLocalFileAttributes) != 0) {
-        return client_.Fail(kHttpCannotOpenLocalFile);
+        return client_.Fail(
+            kHttpCannotOpenLocalFile.code,
+            DescribeFileFailure(kHttpCannotOpenLocalFile.text, request.localFile.GetUtf8()));
     }
     const int code = output_.IsOpen() ? output_.Write(bytes) : 0;
     return code == 0 ? 0 : client_.Fail(code, kCannotWrite);

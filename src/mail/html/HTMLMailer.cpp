@@ -125,7 +125,8 @@ int HTMLMailer::ReadHtmlFile(const std::function<int(std::string_view)>& take) {
     ByteString path;
     File file;
     if (PathToUtf8(htmlFile_.View(), GetCodePage(), path) != 0 || file.OpenRead(path.View()) != 0) {
-        return ReportFailure(kCannotOpenHtml);
+        return ReportFailure(kCannotOpenHtml.code,
+                             DescribeFileFailure(kCannotOpenHtml.text, htmlFile_.View()));
     }
     std::string block(kReadSize, '\0');
     for (std::int64_t count = 0;;) {

@@ -5,6 +5,7 @@
 
 #include "runtime/BasicByteString.h"
 #include "runtime/Errors.h"
+#include "runtime/io/FileHelpers.h"
 
 namespace {
 
@@ -43,4 +44,10 @@ constexpr Failure kCodecFailures[] = {
 const char* CodecErrorText(int code) {
     const auto* row = std::ranges::find(kCodecFailures, code, &Failure::code);
     return row == std::end(kCodecFailures) ? kEmptyText : row->text;
+}
+
+std::string CodecErrorText(int code, std::string_view fileName) {
+    const bool isOfFile =
+        code >= kCodecCannotCreate && code <= kCodecWriteFailed && !fileName.empty();
+    return isOfFile ? DescribeFileFailure(CodecErrorText(code), fileName) : CodecErrorText(code);
 }

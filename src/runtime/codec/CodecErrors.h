@@ -1,6 +1,9 @@
 // The codes of the codecs and of their streams. Hosts see them with the texts of CodecErrorText.
 #pragma once
 
+#include <string>
+#include <string_view>
+
 inline constexpr int kCodecShortUuFile = 1;
 inline constexpr int kCodecNoUuEnd = 2;
 inline constexpr int kCodecCannotCreate = 3;
@@ -22,3 +25,6 @@ inline constexpr int kCodecBadBase64 = 26;
 
 // The text of a code above; the empty text for every other number.
 const char* CodecErrorText(int code);
+// The same for a stream that was opened by this name: a failure of the file names it, and the
+// cause.
+std::string CodecErrorText(int code, std::string_view fileName);

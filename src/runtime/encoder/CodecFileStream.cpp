@@ -45,6 +45,7 @@ int CodecFileStream::Open(std::string_view name, CodecAccess access, bool binary
     totalSize_ = 0;
     bytesDone_ = 0;
     part_ = 0;
+    platform::SetError(0);  // whoever reports a failure names its cause
     ByteString utf8;
     if (PathToUtf8(name, options_.codePage, utf8) != 0) {
         return writing_ ? kCodecCannotCreate : kCodecCannotOpen;

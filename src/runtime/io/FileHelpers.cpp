@@ -96,6 +96,20 @@ int PathToUtf8(std::string_view name, std::uint32_t codePage, ByteString& utf8) 
                                 platform::kUtf8CodePage);
 }
 
+std::string WithFileCause(std::string_view name) {
+    const std::uint32_t number = platform::LastError();
+    const std::string words = platform::DescribeError(number);
+    std::string text(name);
+    if (number != 0) {
+        text.append(": ").append(words.empty() ? DescribeSystemError(number) : words);
+    }
+    return text;
+}
+
+std::string DescribeFileFailure(std::string_view text, std::string_view name) {
+    return std::string(text).append(" (").append(WithFileCause(name)).append(")");
+}
+
 int WriteWholeFile(std::string_view name, std::string_view bytes, platform::FileAccess access,
                    platform::TakenName taken) {
     platform::ReplacedFile file;

@@ -441,7 +441,7 @@ TEST(WritersTest, RefusesWhatIsOutOfPlace) {
          "The suffix may not hold the element separator."},
         {"Config ReleaseChar=~\n" + transaction + "EndTransaction", 1099,
          "The release character of the output also ends its segments."},
-        {"Config NoSuchSetting", -1, "Unknown config setting."},
+        {"Config NoSuchSetting", -1, "Unknown config setting. (NoSuchSetting)"},
     };
     for (const auto& c : kCases) {
         SCOPED_TRACE(c.script);

@@ -111,7 +111,8 @@ TEST_F(MllpClientTest, NothingLeavesBeforeTheFileIsKnownToBeThere) {
     client.SetNumber(QUORVELEDI_MLLPCLIENT_VERSION, 1);
     client.Set(QUORVELEDI_MLLPCLIENT_INPUT_FILE, folder.At("missing"));
     EXPECT_EQ(client.Send(""), 3);
-    EXPECT_EQ(client.LastError(), "Cannot open file for reading.");
+    EXPECT_EQ(client.LastError(), "Cannot open file for reading. (" + folder.At("missing") +
+                                      ": No such file or directory)");
     client.Set(QUORVELEDI_MLLPCLIENT_INPUT_FILE, folder.Put("message", "from a file"));
     EXPECT_EQ(client.Send(""), 0);
     client.SetNumber(QUORVELEDI_MLLPCLIENT_TIMEOUT, 0);

@@ -315,7 +315,8 @@ TEST(ImapScriptTest, LocalFileSurvivesARefusalAndKeepsWhatCame) {
     EXPECT_EQ(fetch("2", folder.At("new")), 301);
     EXPECT_EQ(folder.Content("new"), "half\r\n");
     EXPECT_EQ(fetch("3", "/dev/full"), 7);
-    EXPECT_EQ(imap.errors, Lines{"7 Error writing to LocalFile"});
+    EXPECT_EQ(imap.errors,
+              Lines{"7 Error writing to LocalFile (/dev/full: No space left on device)"});
 
     imap.Set(IMAP_(LOCAL_FILE), "");
     ASSERT_EQ(imap.Select("3"), "0");

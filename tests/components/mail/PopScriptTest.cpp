@@ -97,8 +97,11 @@ TEST(PopScriptTest, LocalFileSurvivesARefusalAndKeepsWhatCame) {
     EXPECT_EQ(folder.Content("old"), "old content");
     EXPECT_EQ(retrieve(2, folder.At("old")), "301 Interrupted.");
     EXPECT_EQ(folder.Content("old"), "half\r\n");
-    EXPECT_EQ(retrieve(3, "/dev/full"), "7 Error writing to LocalFile");
-    EXPECT_EQ(retrieve(3, folder.At("no/file")), "302 Can't open local file for writing.");
+    EXPECT_EQ(retrieve(3, "/dev/full"),
+              "7 Error writing to LocalFile (/dev/full: No space left on device)");
+    EXPECT_EQ(retrieve(3, folder.At("no/file")), "302 Can't open local file for writing. (" +
+                                                     folder.At("no/file") +
+                                                     ": No such file or directory)");
     EXPECT_EQ(retrieve(3, folder.At("old")), "0");
     EXPECT_EQ(folder.Content("old"), "whole\r\n");
 }

@@ -311,7 +311,9 @@ TEST(EdiReaderTest, ReadsFiles) {
     }
     ASSERT_EQ(reader.SetInputFile(folder.At("missing.edi").c_str()), 0);
     EXPECT_EQ(reader.Parse(), 1000);
-    EXPECT_STREQ(reader.LastErrorText(), "Can't open the file for read (doesn't exist?)");
+    EXPECT_EQ(reader.LastErrorText(), "Can't open the file for read (doesn't exist?) (" +
+                                          folder.At("missing.edi") +
+                                          ": No such file or directory)");
     ASSERT_EQ(reader.SetInputFile(folder.Put("empty.edi", "").c_str()), 0);
     EXPECT_EQ(reader.Parse(), 1013);
     reader.SetBuildDom(3);

@@ -83,8 +83,8 @@ TEST_F(JsonSchemaTest, FindsTheDictionary) {
         const LoadedSchema schema(schemaFile, 0, settings);
         return schema.code == 0 ? schema.Segment("A").Elements().at(0).id : schema.error;
     };
-    EXPECT_EQ(nameOf(),
-              "Can't open the file for read (doesn't exist?) (" + folder_.At("d1.json") + ")");
+    EXPECT_EQ(nameOf(), "Can't open the file for read (doesn't exist?) (" + folder_.At("d1.json") +
+                            ": No such file or directory)");
     folder_.Put("D1.json", dictionary("second"));
     EXPECT_EQ(nameOf(), "second");
     folder_.Put("tarnex_d1.JSON", dictionary("first"));

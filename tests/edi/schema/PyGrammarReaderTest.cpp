@@ -126,8 +126,10 @@ TEST(PyGrammarReaderTest, ReportsWhatAndWhere) {
     const LoadedSchema missing = LoadGrammar("from records1 import recorddefs");
     EXPECT_EQ(missing.code, 4);
     EXPECT_TRUE(missing.error.starts_with("Failed to parse records file /")) << missing.error;
-    EXPECT_TRUE(
-        missing.error.ends_with("/records1.py : Can't open the file for read (doesn't exist?)"));
+    EXPECT_NE(missing.error.find("/records1.py : Can't open the file for read (doesn't exist?) (/"),
+              std::string::npos);
+    EXPECT_TRUE(missing.error.ends_with("/records1.py: No such file or directory)"))
+        << missing.error;
 }
 
 TEST(PyGrammarReaderTest, NestingIsLimited) {

@@ -118,8 +118,8 @@ TEST(SchemaLoadersTest, TheFormatIsFoundByContentThenByName) {
     }
     const LoadedSchema missing(folder.At("none"));
     EXPECT_EQ(missing.code, 1000);
-    EXPECT_EQ(missing.error,
-              "Can't open the file for read (doesn't exist?) (" + folder.At("none") + ")");
+    EXPECT_EQ(missing.error, "Can't open the file for read (doesn't exist?) (" + folder.At("none") +
+                                 ": No such file or directory)");
 }
 
 TEST(SchemaLoadersTest, FilesThatSchemasNameAreFoundInAnyCase) {

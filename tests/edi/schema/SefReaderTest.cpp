@@ -162,7 +162,8 @@ TEST(SefReaderTest, ReportsWhatAndWhere) {
     EXPECT_EQ(missing.code, 4);
     EXPECT_EQ(missing.error,
               "Error while parsing SEF file at line 0: "
-              "Can't open the file for read (doesn't exist?)");
+              "Can't open the file for read (doesn't exist?) (" +
+                  folder.At("none.sef") + ": No such file or directory)");
 }
 
 // Each of these asked for billions of objects, or for a stack without end.

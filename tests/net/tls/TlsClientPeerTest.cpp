@@ -90,7 +90,10 @@ TEST_P(TlsClientPeerTest, TheMaskDecidesOnTls13) {
     const int code = usual.Reach(server->Port());
     EXPECT_EQ(code, IsPlatform() ? 276 : 286);
     if (IsPlatform()) {
-        EXPECT_STREQ(usual.LastErrorText(), "error during handshake[2]: 0x80090331");
+        EXPECT_STREQ(
+            usual.LastErrorText(),
+            "error during handshake[2]: 0x80090331 (no version, cipher suite or algorithm in "
+            "common: tlsv1 alert protocol version)");
         EXPECT_EQ(usual.log.back(), "tlsv1 alert protocol version");
     }
     EXPECT_EQ(usual.events,

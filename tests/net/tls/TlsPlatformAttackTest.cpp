@@ -222,7 +222,8 @@ TEST(TlsPlatformAttackTest, TheSecurityLevelIsNotLowered) {
             pair.End(role).usesPlatform = true;
             pair.End(role).settings.enabledProtocols = kUpToTls12;
             EXPECT_FALSE(pair.Connect());
-            EXPECT_TRUE(pair.End(role).failureText.ends_with("0x80090331")) << pair.End(role).log;
+            EXPECT_NE(pair.End(role).failureText.find("0x80090331 (no version"), std::string::npos)
+                << pair.End(role).log;
         }
         for (const char* key : {"small", "sha1"}) {
             EngineEnd end(role, kUpToTls12, key);

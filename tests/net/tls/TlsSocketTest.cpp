@@ -136,7 +136,8 @@ TEST_P(TlsSocketTest, ABadServerPassesOnlyByFlagPinOrEvent) {
         if (IsPlatform()) {
             EXPECT_EQ(strict.certificates[0].status, c.platformStatus);
             EXPECT_EQ(strict.errors, Lines{"280 error verifying server certificate: " +
-                                           std::string(c.platformStatus + 1, 10)});
+                                           std::string(c.platformStatus + 1, 10) + " (" +
+                                           (c.platformStatus + 13) + ")"});
             EXPECT_STREQ(strict.LastErrorText(),
                          "Server certificate verification failed. Connection aborted.");
         }
@@ -294,7 +295,8 @@ TEST_P(TlsSocketTest, APeerThatIsNoneNeverCountsAsConnected) {
     } kCases[] = {
         {"", "Server disconnected before handshake completion [0xffffffff]."},
         {"\x15\3\3\0\2\1\0"sv, "Server disconnected before handshake completion [0xffffffff]."},
-        {"220 ready\r\n", "error during handshake[2]: 0x80090326"},
+        {"220 ready\r\n",
+         "error during handshake[2]: 0x80090326 (a refusal, or an answer that is not TLS"},
         {"\x17\3\3\0\3hi\n"sv, "error during handshake[2]: 0x80090326"},
     };
     for (const auto& c : kCases) {
@@ -463,7 +465,8 @@ TEST(PlatformSocketTest, ACertificateWithoutItsKeyIsRefused) {
         ASSERT_EQ(end->SetSSLCertEncoded(CertificateOf("p256")), 0);
         EXPECT_EQ(end == &client ? client.Reach(1) : listener.SetListening(true), 273);
         EXPECT_STREQ(end->LastErrorText(),
-                     "Could not acquire security credentials: error 0x8009030d.");
+                     "Could not acquire security credentials: error 0x8009030d. (our key or "
+                     "certificate is unusable)");
     }
 }
 

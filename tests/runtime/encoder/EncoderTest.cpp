@@ -248,7 +248,7 @@ TEST(EncoderTest, AnswersItsSettings) {
     }
     const char* reply = nullptr;
     EXPECT_EQ(encoder.ConfigText("None", reply), -1);
-    EXPECT_STREQ(encoder.LastErrorText(), "Unknown config setting.");
+    EXPECT_STREQ(encoder.LastErrorText(), "Unknown config setting. (None)");
 }
 
 }  // namespace

@@ -51,13 +51,14 @@ int EdiReader::ParseFile() {
 }
 
 int EdiReader::FeedFile() {
+    const std::string path(inputFile_.View());  // a handler may set another
     CodecFileStream file({.codePage = GetCodePage()});
-    if (const int code = file.Open(inputFile_.View(), CodecAccess::Read, true, kFileBuffer)) {
-        return ReportFailure(1000, CodecErrorText(code));
+    if (const int code = file.Open(path, CodecAccess::Read, true, kFileBuffer)) {
+        return ReportFailure(1000, CodecErrorText(code, path));
     }
     RETURN_IF_ERROR(parser_.BeginParse());
     RETURN_IF_ERROR(FeedStream(file));
-    return file.Error() == 0 ? 0 : ReportFailure(1000, CodecErrorText(file.Error()));
+    return file.Error() == 0 ? 0 : ReportFailure(1000, CodecErrorText(file.Error(), path));
 }
 
 int EdiReader::Reset() {

@@ -141,8 +141,9 @@ int EdiWriter::ReportOutput(int code) {
     if (code == 0) {
         return 0;
     }
-    return code == kOutOfMemory.code ? ReportFailure(kOutOfMemory)
-                                     : ReportFailure(code, CodecErrorText(code));
+    return code == kOutOfMemory.code
+               ? ReportFailure(kOutOfMemory)
+               : ReportFailure(code, CodecErrorText(code, outputFile_.View()));
 }
 
 // Everything is stored before the first event: its handler may write on, or end the document.

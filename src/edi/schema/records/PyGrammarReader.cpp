@@ -142,7 +142,8 @@ int PyGrammarReader::ReadRecordsFile(std::string_view module) {
     records = load_.FindFile(records.append("/").append(module).append(".py"));
     SchemaTextReader reader(load_.Owner());
     if (const int code = reader.Open(records); code != 0) {
-        (void)load_.Fail({"Failed to parse records file ", records, " : ", CodecErrorText(code)});
+        (void)load_.Fail(
+            {"Failed to parse records file ", records, " : ", CodecErrorText(code, records)});
         return code;
     }
     return ParseRecordDefs(reader);

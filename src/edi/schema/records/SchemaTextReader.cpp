@@ -19,7 +19,7 @@ bool IsBlankByte(int byte) {
 
 int SchemaTextReader::Open(std::string_view path) {
     const int code = stream_.Open(path, CodecAccess::Read);
-    return code == 0 ? 0 : ReportToOwner(code, CodecErrorText(code));
+    return code == 0 ? 0 : ReportToOwner(code, CodecErrorText(code, path));
 }
 
 int SchemaTextReader::ReadByte() {

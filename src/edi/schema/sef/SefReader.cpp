@@ -39,7 +39,7 @@ int SefReader::ReadText() {
         stream.Consume(block.size());
     }
     code = code != 0 ? code : stream.Error();
-    return code == 0 ? 0 : load_.ReportToOwner(code, CodecErrorText(code));
+    return code == 0 ? 0 : load_.ReportToOwner(code, CodecErrorText(code, load_.Path()));
 }
 
 int SefReader::ParseLines(int& lineNumber) {

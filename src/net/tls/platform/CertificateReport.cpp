@@ -50,7 +50,7 @@ void SetNames(const X509Certificate& certificate, CertificateReport& report) {
 
 CertificateReport Unchecked(CertificateReport report, const Failure& failure) {
     report.result = static_cast<std::uint32_t>(failure.code);
-    report.status = failure.text;
+    report.reason = report.status = failure.text;
     return report;
 }
 
@@ -83,8 +83,9 @@ CertificateReport VerifyCertificateChain(std::span<const std::string> chain,
     }
     const Failure failure = ApplyPolicy(verdict);
     report.result = static_cast<std::uint32_t>(failure.code);
+    report.reason = failure.text;
     report.status =
-        (report.result == 0 ? "" : "[" + StatusText(report.result) + "] ") + failure.text;
+        (report.result == 0 ? "" : "[" + StatusText(report.result) + "] ") + report.reason;
     report.text = text.View();
     return report;
 }

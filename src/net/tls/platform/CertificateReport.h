@@ -11,7 +11,9 @@
 
 struct CertificateReport {
     std::uint32_t result = 0;  // 0 when it passes; else 274, 285 or the code of the policy
-    std::string der, text, subject, issuer, status;
+    std::string der, text, subject, issuer;
+    std::string reason;  // in words
+    std::string status;  // the same behind its number
 
     PeerCertificate ForEvent() const {
         return {text, subject.c_str(), issuer.c_str(), status.c_str(), der};

@@ -49,7 +49,8 @@ int AcquireCredentials(const SspiCredentials::Parameters& parameters, SspiCreden
     }
     SspiCredentials credentials{parameters};
     if (const platform::SecurityStatus status = AcquireHandle(credentials, reason); status != 0) {
-        errorText = kCredentialsRefused.text + StatusText(status) + ".";
+        errorText =
+            kCredentialsRefused.text + StatusText(status) + "." + StatusDetail(status, reason);
         return kCredentialsRefused.code;
     }
     out = std::make_shared<const SspiCredentials>(std::move(credentials));

@@ -32,6 +32,13 @@ constexpr Word kExchanges[] = {{platform::algorithm::kRsaExchange, "RSA"},
                                {platform::algorithm::kDhEphemeral, "DH Ephemeral"},
                                {platform::algorithm::kEcdhEphemeral, "ECDH Ephemeral RSA"}};
 
+constexpr Word kStatuses[] = {
+    {platform::kSecurityOutOfMemory, "out of memory"},
+    {platform::kUnusableOwnKey, "our key or certificate is unusable"},
+    {platform::kIllegalMessage, "a refusal, or an answer that is not TLS"},
+    {platform::kBadRecord, "a damaged record"},
+    {platform::kNothingInCommon, "no version, cipher suite or algorithm in common"}};
+
 Word Find(std::span<const Word> words, std::uint32_t number) {
     for (const Word& word : words) {
         if (word.number == number) {
@@ -55,6 +62,13 @@ std::string StatusText(std::uint32_t status) {
     char text[16];
     std::snprintf(text, sizeof text, "0x%x", status);
     return text;
+}
+
+std::string StatusDetail(std::uint32_t status, std::string_view reason) {
+    const char* const words = Find(kStatuses, status).text;
+    std::string text(words == nullptr ? "" : words);
+    text.append(text.empty() || reason.empty() ? "" : ": ").append(reason);
+    return text.empty() ? text : " (" + text + ")";
 }
 
 std::string DescribeProtocols(std::uint32_t protocolMask) {
