@@ -12,11 +12,14 @@ int TcpSocket::PrepareTls(TlsRole role) {
     RETURN_IF_ERROR(
         ReportResultOf(*this, selection, GetTlsState().SelectIdentity(selection, ChosenTls())));
     const int code = GetTlsState().AcquireCredentials(role, ChosenTls(), refusal);
-    if (!refusal.reason.empty()) {
-        OnSslLog(refusal.reason.c_str());
+    if (code == 0) {
+        return 0;
     }
-    return code == 0 ? 0
-                     : ReportFailure(code, {refusal.text, selection.Selection().MissingKeyNote()});
+    const std::string missingKey = selection.Selection().MissingKeyNote();
+    if (!refusal.reason.empty()) {
+        OnSslLog(refusal.reason.c_str());  // whose handler may connect anew, with other choices
+    }
+    return ReportFailure(code, {refusal.text, missingKey});
 }
 
 int TcpSocket::CreateTlsChannel(TlsRole role, TlsCallbackAdapter& adapter,

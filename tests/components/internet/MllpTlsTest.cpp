@@ -89,6 +89,22 @@ TEST_P(MllpTlsTest, AConnectGoesByWhatWasSetWhenItBegan) {
     EXPECT_NE(client.Connect(port, "localhost"), 0);
 }
 
+// That is told while the connect still has use for what it began with.
+TEST(MllpTlsClientTest, AHandlerMayConnectAnewWhenLibsslRefusesTheCertificate) {
+    MllpClientHost client;
+    client.SetNumber(QUORVELEDI_MLLPCLIENT_SSL_ENABLED, 1);
+    ASSERT_EQ(client.SetBytes(QUORVELEDI_MLLPCLIENT_SSL_CERT_ENCODED, Read("small")), 0);
+    Lines told;
+    client.on[QUORVELEDI_MLLPCLIENT_ON_SSL_STATUS] = [&](void** parameters) {
+        told.push_back(static_cast<const char*>(parameters[0]));
+        if (told.size() == 1) {
+            EXPECT_EQ(client.Connect(1), 273);
+        }
+    };
+    EXPECT_EQ(client.Connect(1), 273);
+    EXPECT_EQ(told, Lines(2, "ee key too small"));
+}
+
 TEST_P(MllpTlsTest, OnlyAClientThatStallsInTheHandshakeIsDropped) {
     server.Config("DefaultConnectionTimeout=1");
     const int port = server.Listen();
