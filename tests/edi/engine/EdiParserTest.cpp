@@ -309,6 +309,9 @@ TEST(EdiParserTest, KeepsHl7MessagesApart) {
             {msh + "\rEVN|1\nPID|B\r", "<FHS <MSH EVN[1] !14 PID[B] >TXE >FTS"},
             {a + "\nMSH is\nPID|\nMS", "<FHS <MSH PID[A\nMSH is] !14 PID[\nMS] >TXE >FTS"},
             {a + "\nB|\nPIDS|\nPid|", "<FHS <MSH PID[A\nB][\nPIDS][\nPid][] >TXE >FTS"},
+            // The last line of a file that an editor has ended
+            {a + "\n", "<FHS <MSH PID[A] >TXE >FTS"},
+            {a + "\rNEG\n\n ", "<FHS <MSH PID[A] NEG >TXE >FTS"},
             {a + "\rMSH|^~\\&|\rPID|B\r", "<FHS <MSH PID[A] =1102"},
             {a + "\rMSH", "<FHS <MSH PID[A] =1102"},
             // Files joined without a line end

@@ -114,6 +114,9 @@ int EdiParser::Feed(std::string_view block) {
                 return 0;
             }
             headerFree = std::exchange(fillerAhead_, 0);
+            // The end of the input ends a line as a header does.
+            const bool endsInput = answer == Answer::NeedsMore && headerFree == block.size();
+            answer = endsInput && !atSegmentStart_ ? Answer::Header : answer;
         }
         std::size_t used = 0;
         if (IsAtObjectEnd()) {
