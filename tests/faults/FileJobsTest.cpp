@@ -80,6 +80,22 @@ TEST_P(FileJobsTest, AKeyIsExportedOverAnother) {
     }
 }
 
+// After a failure the host adds it again, and a created one would be there twice.
+TEST_P(FileJobsTest, ACertificateIsInTheStoreOnlyAfterSuccess) {
+    const std::string file = KeyFile("rsa-plain.pfx");
+    int code = -1;
+    for (FailingCalls calls(GetParam()); calls.Next();) {
+        const TempFolder data;
+        setenv("XDG_DATA_HOME", data.Path().c_str(), 1);
+        code = calls.Run([&] {
+            return CertMgrHost().Do(METHOD(IMPORT_CERTIFICATE), {file, "secret", ""});
+        });
+        SCOPED_TRACE(calls.Name());
+        EXPECT_EQ(CertMgrHost().Select("MY", 0) == 0, code == 0) << code;
+    }
+    EXPECT_EQ(code, 0);  // of the last, in which no call has failed
+}
+
 TEST_P(FileJobsTest, AProfileIsReadWholeOrNotAtAll) {
 #define PROFILE(name) QUORVELEDI_AS2PROFILEMGR_##name
     const TempFolder folder;

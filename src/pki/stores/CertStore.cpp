@@ -1,5 +1,7 @@
 #include "pki/stores/CertStore.h"
 
+#include <new>
+
 #include "pki/keyfiles/pkcs/Pkcs8.h"
 #include "pki/stores/StoreTypes.h"
 #include "runtime/text/HostText.h"
@@ -212,12 +214,18 @@ std::uint32_t CertStore::AddToSystemStore(const platform::StoreName& name, int k
     const auto store = std::make_shared<SystemStore>(name);
     const SystemStore::Item item{GetSelected(), {}, GetPlatformCertificate()->friendlyName};
     const std::uint32_t number = store->Add(item, GetSelectedKey().get(), keyUsage, action);
-    // What is stored is stored: a failure now would make the host add it again.
-    if (number == 0 && store->Open() == 0) {
-        systemStore_ = store;
-        platformCertificate_ = nullptr;
+    if (number != 0) {
+        return number;
     }
-    return number;
+    // What is stored is stored: a failure now would make the host add it again.
+    try {
+        if (store->Open() == 0) {
+            systemStore_ = store;
+            platformCertificate_ = nullptr;
+        }
+    } catch (const std::bad_alloc&) {
+    }
+    return 0;
 }
 
 int CertStore::SelectByEncoded(std::string_view bytes) {
