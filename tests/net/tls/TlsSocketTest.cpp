@@ -138,8 +138,9 @@ TEST_P(TlsSocketTest, ABadServerPassesOnlyByFlagPinOrEvent) {
             EXPECT_EQ(strict.errors, Lines{"280 error verifying server certificate: " +
                                            std::string(c.platformStatus + 1, 10) + " (" +
                                            (c.platformStatus + 13) + ")"});
-            EXPECT_STREQ(strict.LastErrorText(),
-                         "Server certificate verification failed. Connection aborted.");
+            EXPECT_EQ(strict.LastErrorText(),
+                      "Server certificate verification failed. Connection aborted. (" +
+                          std::string(c.platformStatus + 13) + ")");
         }
 
         Configure(flagged, std::string("SSLSecurityFlags=") + c.flag);
