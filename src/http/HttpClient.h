@@ -282,8 +282,8 @@ private:
     int RefreshLogins();
     int SignWithDigest(HttpLogin& login);
     int HashBody(Md5Context& hash);
-    int TakeServerChallenge(std::string_view value);
-    int TakeProxyChallenge(std::string_view value);
+    int TakeServerChallenges(std::string_view value);
+    int TakeProxyChallenges(std::string_view value);
     bool IsHandshakeUnfinished();
 
     // HttpClientHead.cpp

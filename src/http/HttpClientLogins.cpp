@@ -206,26 +206,18 @@ int HttpClient::HashBody(Md5Context& hash) {
 
 // --- Challenges ---
 
-int HttpClient::TakeServerChallenge(std::string_view value) {
+int HttpClient::TakeServerChallenges(std::string_view value) {
     if (!server_.IsSetByHost()) {
         server_.DropAuthorization();
     }
-    const std::string_view word = TakeUntil(value, ' ');
-    if (server_.UsesTokens() && EqualsNoCase(word, AuthSchemeName(server_.scheme))) {
-        server_.challenge = value;
-    }
-    return EqualsNoCase(word, "Digest") ? server_.digest.ParseChallenge(value) : 0;
+    return server_.TakeChallenges(value);
 }
 
-int HttpClient::TakeProxyChallenge(std::string_view value) {
+int HttpClient::TakeProxyChallenges(std::string_view value) {
     if (proxy_.scheme != AuthScheme::Proprietary) {
         proxy_.DropAuthorization();
     }
-    const std::string_view word = TakeUntil(value, ' ');
-    if (word == "NTLM") {
-        proxy_.challenge = value;
-    }
-    return EqualsNoCase(word, "Digest") ? proxy_.digest.ParseChallenge(value) : 0;
+    return proxy_.TakeChallenges(value);
 }
 
 // Whether the next request is bound to be answered with a challenge, so that its body is wasted.

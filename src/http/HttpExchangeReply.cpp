@@ -102,9 +102,9 @@ int HttpExchange::InterpretHeader(std::string_view name, std::string_view value)
             response_.inflated = true;
         }
     } else if (EqualsNoCase(name, "WWW-Authenticate")) {
-        return client_.TakeServerChallenge(value);
+        return client_.TakeServerChallenges(value);
     } else if (EqualsNoCase(name, "Proxy-Authenticate")) {
-        return client_.TakeProxyChallenge(value);
+        return client_.TakeProxyChallenges(value);
     }
     return 0;
 }

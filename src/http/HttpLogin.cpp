@@ -1,6 +1,7 @@
 #include "http/HttpLogin.h"
 
 #include "auth/AuthText.h"
+#include "auth/Challenges.h"
 #include "runtime/codec/Escapes.h"
 
 namespace {
@@ -65,6 +66,18 @@ void HttpLogin::Take(const HttpAccount& account) {
     HttpAccount::operator=(account);
     challenge.clear();
     hasRetried = false;
+}
+
+int HttpLogin::TakeChallenges(std::string_view value) {
+    while (!value.empty()) {
+        const AuthChallenge next = TakeChallenge(value);
+        if (UsesTokens() && EqualsNoCase(next.scheme, AuthSchemeName(scheme))) {
+            challenge = next.data;
+        } else if (EqualsNoCase(next.scheme, "Digest")) {
+            RETURN_IF_ERROR(digest.ParseChallenge(next.data));
+        }
+    }
+    return 0;
 }
 
 int HttpLogin::MakeToken(const AuthTokenProvider& settings, std::string_view target,

@@ -70,6 +70,8 @@ struct HttpLogin : HttpAccount {
 
     // A new action logs in with this account.
     void Take(const HttpAccount& account);
+    // From the header of a reply: those of Digest, and the token of the chosen scheme.
+    [[nodiscard]] int TakeChallenges(std::string_view value);
     bool CanRetry() const { return !hasRetried && (UsesTokens() || scheme == AuthScheme::Digest); }
     // The first token, or the answer to the challenge. `settings` is the provider of the socket,
     // to which a failure is reported.

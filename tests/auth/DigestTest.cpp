@@ -1,3 +1,4 @@
+#include "auth/Challenges.h"
 #include "auth/DigestAuthState.h"
 #include "auth/DigestMd5State.h"
 #include "auth/Directives.h"
@@ -21,6 +22,29 @@ print(H(a1, "n0nce", nc, cnonce, qop, a2) if qop else H(a1, "n0nce", a2), end=""
                {{"python3", "-c", kScript, session ? "yes" : "", SaslGetDirective(header, "qop"),
                  SaslGetDirective(header, "nc"), SaslGetDirective(header, "cnonce")}})
         .output;
+}
+
+TEST(ChallengesTest, OneHeaderMayHoldSeveral) {
+    static constexpr struct {
+        const char *value, *challenges;
+    } kCases[] = {
+        {R"(Basic realm="a, Digest b", Digest realm="c\", d",nonce = e , qop="auth,auth-int")",
+         R"([Basic|realm="a, Digest b"][Digest|realm="c\", d",nonce = e , qop="auth,auth-int"])"},
+        {"Negotiate, NTLM,, Basic realm=a b", "[Negotiate|][NTLM|][Basic|realm=a b]"},
+        {"NTLM TlRM==, Negotiate", "[NTLM|TlRM==][Negotiate|]"},
+        // A list without its quotes: the nonce behind it still counts.
+        {"Digest qop=auth,auth-int, nonce=n", "[Digest|qop=auth,auth-int, nonce=n]"},
+        {R"(Digest realm="open, Basic \)", R"([Digest|realm="open, Basic \])"},
+        {" ,, ", "[|]"},
+    };
+    for (const auto& c : kCases) {
+        std::string found;
+        for (std::string_view rest = c.value; !rest.empty();) {
+            const AuthChallenge next = TakeChallenge(rest);
+            found.append("[").append(next.scheme).append("|").append(next.data).append("]");
+        }
+        EXPECT_EQ(found, c.challenges);
+    }
 }
 
 class DigestTest : public testing::Test {

@@ -88,7 +88,9 @@ TEST(HttpEngineTest, RedirectToAStrangerTakesNoSecretAlong) {
 
 TEST(HttpEngineTest, DigestSignsEachRequestWithItsWholeBody) {
     const std::string challenge =
-        Reply("401 No", "WWW-Authenticate: Digest realm=\"r\", nonce=\"n\", qop=\"auth-int\"\r\n");
+        Reply("401 No",
+              "WWW-Authenticate: Basic realm=\"b\", Digest realm=\"r\", nonce=\"n\", "
+              "qop=\"auth-int\", Negotiate\r\n");
     ReplyServer server({challenge, kOk, kOk, challenge, challenge});
     TestClient client;
     client.Set("ReuseDigest=1");
@@ -120,7 +122,7 @@ const std::string kNtlmChallenge =
     "NTLM TlRMTVNTUAACAAAAAAAAACgAAAABggAAU3J2Tm9uY2UAAAAAAAAAAA==\r\n";
 
 TEST(HttpEngineTest, NtlmLogsInAtProxyAndServerWithTheirOwnAccounts) {
-    ReplyServer proxy({Reply("407 Proxy", "Proxy-Authenticate: " + kNtlmChallenge),
+    ReplyServer proxy({Reply("407 Proxy", "Proxy-Authenticate: Negotiate, " + kNtlmChallenge),
                        Reply("401 Server", "WWW-Authenticate: " + kNtlmChallenge), kOk,
                        Reply("407 Proxy", "Proxy-Authenticate: " + kNtlmChallenge),
                        Reply("407 Proxy")});

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "auth/Challenges.h"
 #include "runtime/text/TextHelpers.h"
 
 namespace {
@@ -97,9 +98,12 @@ Progress TunnelReplyReader::OnHeader(std::string_view line) {
         return Progress::Malformed;
     }
     chunked_ |= EqualsNoCase(name, "Transfer-Encoding") && EqualsNoCase(value, "Chunked");
-    if (EqualsNoCase(name, "Proxy-Authenticate") && EqualsNoCase(FirstWord(value), scheme_) &&
-        !BehindFirstWord(value).empty()) {
-        challenge_ = BehindFirstWord(value);
+    std::string_view challenges = EqualsNoCase(name, "Proxy-Authenticate") ? value : "";
+    while (!challenges.empty()) {
+        const AuthChallenge next = TakeChallenge(challenges);
+        if (EqualsNoCase(next.scheme, scheme_) && !next.data.empty()) {
+            challenge_ = next.data;
+        }
     }
     return Progress::NeedsMore;
 }

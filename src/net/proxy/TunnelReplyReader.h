@@ -22,7 +22,7 @@ public:
     std::string_view Code() const;
     std::string_view Reason() const;
     bool OpensTunnel() const { return Code().size() == 3 && Code().starts_with('2'); }
-    // What follows the scheme in the last such header that has more than the scheme.
+    // What follows the scheme in its last challenge that has more than the scheme.
     const std::string& Challenge() const { return challenge_; }
 
 private:

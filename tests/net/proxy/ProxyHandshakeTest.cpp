@@ -66,7 +66,7 @@ TEST(ProxyHandshakeTest, SpeaksSocksAndBasicInAnyCutting) {
 TEST(ProxyHandshakeTest, AnswersOneChallengeOfItsOwnScheme) {
     const std::string challenge =
         "HTTP/1.1 407 No\r\nProxy-Authenticate: Digest c0\r\n"
-        "proxy-authenticate: NTLM c1\r\nProxy-Authenticate: Digest c2\r\n";
+        "proxy-authenticate: Basic realm=\"a\", NTLM c1, Digest c2, Negotiate\r\n";
     const std::string open = "HTTP/1.1 200 OK\r\nVia: p\r\n\r\nhi";
     const std::string ntlm =
         "CONNECT h:7 HTTP/1.0\r\nProxy-Authorization: NTLM <c1>\r\nProxy-Connection: "
