@@ -47,7 +47,7 @@ END = "<!-- handwritten: to here -->"
 HEAD = """# Results
 
 Written by `scripts/describe` from the sources, where each failure has its code and text. "…" stands
-for what differs from case to case.
+for what differs from case to case, and where it is alone, for texts that only a run can tell.
 """
 
 
@@ -199,7 +199,7 @@ def section_of(path):
 
 def is_told(text, others):
     """Whether another text says the same and more, as one with a gap at its end does."""
-    return text in ("", GAP) or any(o != text and o.startswith(text.rstrip(GAP)) for o in others)
+    return text == "" or text != GAP and any(o != text and o.startswith(text.rstrip(GAP)) for o in others)
 
 
 def tables(sources):
