@@ -119,6 +119,10 @@ int TlsClientHandshake::OnCertificateRequest(ByteReader& body) {
     body.Field(2);  // authorities
     RETURN_IF_ERROR(FinishReading(body));
     ChooseOwnScheme(schemes);
+    if (ownScheme_ == nullptr && context_.identity != nullptr) {
+        return records_.FailWithAlert(Alert::HandshakeFailure,
+                                      "The client certificate has no key that can sign here.");
+    }
     isCertificateRequested_ = true;
     state_ = TlsHandshakeState::AwaitServerHelloDone;
     return 0;

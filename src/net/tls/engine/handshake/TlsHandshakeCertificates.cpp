@@ -16,11 +16,8 @@ void TlsHandshake::LogScheme(std::string_view start, const SignatureScheme& sche
 }
 
 int TlsHandshake::SendCertificate() {
-    // A certificate whose key cannot sign in this version would prove nothing.
-    const bool hasCertificate =
-        context_.identity != nullptr && (side_ == TlsRole::Server || ownScheme_ != nullptr);
     std::span<const std::string> chain;
-    if (!hasCertificate) {
+    if (context_.identity == nullptr) {
         Log("Client certificate is not specified.");
     } else {
         chain = context_.identity->chain;
