@@ -10,14 +10,14 @@ int CertificateSlot::LoadNamed() {
     if (profile_) {
         return 0;
     }
-    if (!isStoreNamed_ || NamesDefaultStore()) {
+    if (named_ != Named::Store || NamesDefaultStore()) {
         return loadFailure_ == 0 ? 0 : ReportFailure(loadFailure_, loadFailureText_);
     }
     own_.SetCodePage(GetCodePage());
     RETURN_IF_ERROR(TakeChoice(own_.SetCertSubject("*")));
     RETURN_IF_ERROR(missingKeyText_ == nullptr ? 0 : own_.Store().PreferKey());
     RETURN_IF_ERROR(RequirePrivateKey());
-    isStoreNamed_ = false;  // until then each operation tries anew
+    named_ = Named::LoadedStore;  // until then each operation tries anew
     return 0;
 }
 
@@ -25,8 +25,8 @@ int CertificateSlot::LoadNamed() {
 bool CertificateSlot::NamesDefaultStore() {
     std::string_view store;
     (void)own_.GetCertStore(store);
-    return store == CertManager::kDefaultStore && own_.GetCertStoreType() == StoreType::User &&
-           IsEmptyStr(own_.GetCertStorePassword());
+    return EqualsNoCase(store, CertManager::kDefaultStore) &&
+           own_.GetCertStoreType() == StoreType::User && IsEmptyStr(own_.GetCertStorePassword());
 }
 
 int CertificateSlot::TakeFromProfile(const CertManager& source) {
@@ -43,7 +43,7 @@ void CertificateSlot::DropProfile() {
 }
 
 int CertificateSlot::CopyFrom(const CertManager& source) {
-    isStoreNamed_ = false;
+    named_ = Named::Nothing;
     const int code = TakeChoice(own_.CopySelectionFrom(source));
     DropProfile();
     return code != 0 ? code : RequirePrivateKey();
@@ -70,17 +70,21 @@ int CertificateSlot::GetEncoded(std::string_view& pem) {
 int CertificateSlot::SetEncoded(std::string_view bytes) {
     const SecretString copy(bytes);
     DropProfile();
-    isStoreNamed_ = isStoreNamed_ && copy.IsEmpty();
+    named_ = copy.IsEmpty() ? named_ : Named::Nothing;
     return TakeChoice(own_.SetCertEncoded(copy.View()));
+}
+
+// Hosts give back the name that they were shown. That alone ends no choice by subject.
+bool CertificateSlot::IsChosenIn(std::string_view store) const {
+    return HasCertificate() && Selection().GetStore() == store &&
+           (profile_ || named_ == Named::Nothing);
 }
 
 int CertificateSlot::SetStore(std::string_view store) {
     const SecretString copy(store);
-    std::string_view loaded;
-    (void)Loaded().GetCertStore(loaded);
-    if (const bool isLoaded = HasCertificate() && copy.Equals(loaded); !isLoaded) {
+    if (!IsChosenIn(copy.View())) {
         RETURN_IF_ERROR(copy.IsEmpty() ? 0 : TakeOverProfile());
-        isStoreNamed_ = !copy.IsEmpty();
+        named_ = copy.IsEmpty() ? Named::Nothing : Named::Store;
     }
     RETURN_IF_ERROR(own_.SetCertStore(copy.View()));
     RETURN_IF_ERROR(profile_ ? profile_->SetCertStore(copy.View()) : 0);
@@ -106,7 +110,7 @@ void CertificateSlot::SetStoreType(StoreType type) {
 int CertificateSlot::SetSubject(const char* subject) {
     const ByteString copy(ViewOf(subject));
     RETURN_IF_ERROR(TakeOverProfile());
-    isStoreNamed_ = false;
+    named_ = Named::Nothing;
     own_.SetCodePage(GetCodePage());
     RETURN_IF_ERROR(TakeChoice(own_.SetCertSubject(copy.Data())));
     return RequirePrivateKey();

@@ -53,10 +53,12 @@ private:
     int TakeChoice(int code);
     int RequirePrivateKey();
     bool NamesDefaultStore();
+    bool IsChosenIn(std::string_view store) const;
 
     const char* missingKeyText_ = nullptr;
     CertManager own_;
-    bool isStoreNamed_ = false;
+    // A store that the host has named behind its last choice.
+    enum class Named { Nothing, Store, LoadedStore } named_ = Named::Nothing;
     int loadFailure_ = 0;
     std::string loadFailureText_;
     std::unique_ptr<CertManager> profile_;

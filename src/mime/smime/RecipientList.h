@@ -60,7 +60,7 @@ public:
 
 private:
     static bool NamesStore(const Recipient& one) {
-        return !one.store.IsEmpty() && !one.store.Equals(CertManager::kDefaultStore);
+        return !one.store.IsEmpty() && !one.store.EqualsNoCase(CertManager::kDefaultStore);
     }
     const Recipient& At(int index) const { return recipients_[static_cast<std::size_t>(index)]; }
     Recipient& At(int index) { return recipients_[static_cast<std::size_t>(index)]; }

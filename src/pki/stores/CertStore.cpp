@@ -68,7 +68,8 @@ int CertStore::NoteChoice(int code) {
 }
 
 int CertStore::NameStore(std::string_view store) {
-    const bool isShown = HasSelection() && store_.Equals(store);
+    // Hosts give back the name that they were shown. That alone ends no choice by subject.
+    const bool isShown = HasSelection() && !choice_.isFirst && store_.Equals(store);
     RETURN_IF_ERROR(SetStore(store));
     if (!isShown) {
         choice_ = {!store_.IsEmpty(), 0, ""};
@@ -78,7 +79,7 @@ int CertStore::NameStore(std::string_view store) {
 
 int CertStore::SelectNamed() {
     const bool isDefault =
-        type_ == StoreType::User && store_.Equals(kDefaultStore) && password_.IsEmpty();
+        type_ == StoreType::User && store_.EqualsNoCase(kDefaultStore) && password_.IsEmpty();
     if (!choice_.isNamed || isDefault) {
         return choice_.failure == 0 ? 0 : ReportFailure(choice_.failure, choice_.failureText);
     }
@@ -89,6 +90,7 @@ int CertStore::SelectNamed() {
         choice_.isNamed = true;
         return code;
     }
+    choice_.isFirst = true;
     return PreferKey();
 }
 

@@ -178,11 +178,12 @@ private:
     SecretString password_;
     ByteString subject_;
 
-    // What the host has asked for and not got.
+    // What the host has asked for.
     struct Choice {
         bool isNamed = false;  // a store, and nothing in it
         int failure = 0;
         std::string failureText;
+        bool isFirst = false;  // the selection is the first one of a store that was named
     };
     Choice choice_;
 

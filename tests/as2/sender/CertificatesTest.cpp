@@ -9,6 +9,7 @@ struct Group {
     int store;  // its password, its type and the subject follow
     std::string good;
     bool needsKey;
+    std::vector<std::string> settings = {};
 };
 
 class CertificatesTest : public SenderTest {
@@ -31,11 +32,12 @@ protected:
 
     partner::Server secure_;
     std::string server_;
-    const Group kGroups_[4] = {
+    const Group kGroups_[5] = {
         {"SigningCert", SENDER(SIGNING_CERT_STORE), Key("us.pem"), true},
         {"RecipientCert", SENDER(RECIPIENT_CERT_STORE), Key("partner.crt"), false},
         {"ReceiptSignerCert", SENDER(RECEIPT_SIGNER_CERT_STORE), Key("partner.crt"), false},
         {"SSLCert", SENDER(SSL_CERT_STORE), Key("us.pem"), true},
+        {"SSLCert", SENDER(SSL_CERT_STORE), Key("us.pem"), true, {"UseInternalSecurityAPI=1"}},
     };
 };
 
@@ -62,6 +64,7 @@ TEST_F(CertificatesTest, AStoreWithoutASubjectGivesItsFirstCertificateOrThePostF
             SCOPED_TRACE(std::string(group.name) + " " + c.store);
             SenderHost sender(secure_.Url());
             Prepare(sender);
+            sender.Configure(group.settings);
             sender.SetBytes(group.store, c.store);
             sender.Set(group.store + 1, c.password);
             sender.SetNumber(group.store + 2, 99);  // any type
@@ -90,6 +93,14 @@ TEST_F(CertificatesTest, NoConnectionGoesOnWithoutTheCertificateThatItWasToHave)
     sender.SetBytes(SENDER(SSL_CERT_STORE), "");
     EXPECT_EQ(sender.Post(), "0");
     EXPECT_EQ(secure_.Request()["client"], "");
+
+    const std::string renewed = folder_.Put("renewed.pem", ReadFile(Key("us.pem")));
+    sender.SetBytes(SENDER(SSL_CERT_STORE), renewed);
+    EXPECT_EQ(sender.Post(), "0");
+    EXPECT_EQ(secure_.Request()["client"], "us");
+    folder_.Put("renewed.pem", "");
+    sender.SetBytes(SENDER(SSL_CERT_STORE), renewed);
+    EXPECT_NE(sender.Post(), "0");
 }
 
 TEST_F(CertificatesTest, TheHostsLastWordCounts) {
@@ -110,6 +121,14 @@ TEST_F(CertificatesTest, TheHostsLastWordCounts) {
     EXPECT_EQ(sender.Post().substr(0, 4), "618 ");
     folder_.Put("later.pem", ReadFile(Key("us.pem")));
     EXPECT_EQ(layersOfPost(), "sign");
+    // The same store, behind the bytes of another signer or when its file has changed.
+    sender.SetBytes(SENDER(SIGNING_CERT_ENCODED), ReadFile(Key("partner.pem")));
+    sender.SetBytes(SENDER(SIGNING_CERT_STORE), folder_.At("later.pem"));
+    EXPECT_EQ(layersOfPost(), "sign");
+    folder_.Put("later.pem", "");
+    sender.SetBytes(SENDER(SIGNING_CERT_STORE), folder_.At("later.pem"));
+    EXPECT_EQ(sender.Post().substr(0, 4), "618 ");
+    sender.Sign();
 
     // For a recipient too: bytes, and then a subject that is not theirs.
     sender.Encrypt();
