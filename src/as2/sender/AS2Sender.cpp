@@ -169,6 +169,8 @@ int AS2Sender::ResetMessage() {
         beforePartner_.erase(value);
         RETURN_IF_ERROR(WriteValue(value, ""));
     }
+    isCipherReset_ = true;
+    recipients.Age();
     beforeShown_.clear();
     for (ByteString* text : {&subject, &etag_, &messageHeaders_, &debugInfo_,
                              &options_.signatureAlgorithm, &options_.encodeToTempDir}) {

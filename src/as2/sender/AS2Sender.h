@@ -67,6 +67,7 @@ public:
     [[nodiscard]] int SetByHost(const char* text) {
         beforePartner_.erase(kValue);
         beforeShown_.erase(kValue);
+        isCipherReset_ &= kValue != PartnerValue::EncryptionAlgorithm;
         return WriteValue(kValue, ViewOf(text));
     }
     void SetCompressionFormat(int format);
@@ -227,6 +228,8 @@ private:
     CertificateSlot secondReceiptSigner_;
     // They serve where the properties hold none.
     CertificateSlot profileSigner_, profileRecipient_;
+    // A reset has emptied EncryptionAlgorithm, and the host has not written it since.
+    bool isCipherReset_ = false;
 
     std::unique_ptr<Outgoing> outgoing_;
 

@@ -116,6 +116,12 @@ int AS2Sender::StartRequest() {
     if (as2From.IsEmpty() || as2To.IsEmpty()) {
         return ReportFailure(as2From.IsEmpty() ? kNoAs2From : kNoAs2To);
     }
+    // Whoever names a recipient behind a reset wants what a new instance does.
+    if (isCipherReset_ && recipients.IsFresh() &&
+        !beforePartner_.contains(PartnerValue::EncryptionAlgorithm)) {
+        RETURN_IF_ERROR(options_.encryptionAlgorithm.Assign(SenderOptions::kUsualCipher));
+        isCipherReset_ = false;
+    }
     ByteString& algorithm = options_.signatureAlgorithm;
     return algorithm.IsEmpty()
                ? algorithm.Assign(PickMicAlgorithm(options_.mdnOptions.View(), "sha-256"))

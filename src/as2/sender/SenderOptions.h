@@ -34,7 +34,8 @@ struct SenderOptions {
 
     // --- Protection. ---
     ByteString signatureAlgorithm{"sha-256"};
-    ByteString encryptionAlgorithm{"3DES"};  // as the host wrote it; empty: no encryption
+    static constexpr std::string_view kUsualCipher = "3DES";
+    ByteString encryptionAlgorithm{kUsualCipher};  // as the host wrote it; empty: no encryption
     int usePss = 0;
     int useOaep = 0;
     int binarySignature = 0;

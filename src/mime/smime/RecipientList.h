@@ -20,6 +20,7 @@ public:
     int Count() const { return static_cast<int>(recipients_.size()); }
     // Cut to 0 to 128.
     void SetCount(int count) {
+        isFresh_ = true;
         recipients_.resize(static_cast<std::size_t>(std::clamp(count, 0, kMostRecipients)));
     }
     // The list has the text of a failure.
@@ -40,6 +41,7 @@ public:
     template <auto kField>
     [[nodiscard]] int SetBytes(int index, std::string_view bytes) {
         Recipient& one = At(index);
+        isFresh_ = true;
         RETURN_IF_ERROR((one.*kField).Replace(bytes));
         if ((kField == &Recipient::store && NamesStore(one)) ||
             (kField == &Recipient::subject && !bytes.empty())) {
@@ -58,6 +60,10 @@ public:
     StoreType GetStoreType(int index) const { return At(index).type; }
     void SetStoreType(int index, StoreType type) { At(index).type = type; }
 
+    // Whether any of it was written since the last reset of its owner, which keeps it.
+    bool IsFresh() const { return isFresh_; }
+    void Age() { isFresh_ = false; }
+
 private:
     static bool NamesStore(const Recipient& one) {
         return !one.store.IsEmpty() && !one.store.EqualsNoCase(CertManager::kDefaultStore);
@@ -66,4 +72,5 @@ private:
     Recipient& At(int index) { return recipients_[static_cast<std::size_t>(index)]; }
 
     std::deque<Recipient> recipients_;
+    bool isFresh_ = false;
 };

@@ -142,4 +142,27 @@ TEST_F(CertificatesTest, TheHostsLastWordCounts) {
     EXPECT_NE(sender.Post(), "0");
 }
 
+TEST_F(CertificatesTest, ARecipientCountsBehindAReset) {
+    SenderHost sender;
+    const auto layersOfNext = [&](const std::function<void()>& choose) {
+        EXPECT_EQ(sender.Do(SENDER(DO_RESET)), "0");
+        sender.Set(SENDER(URL), partner_.Url());
+        sender.Set(SENDER(AS2_FROM), "us");
+        sender.Set(SENDER(AS2_TO), "partner");
+        sender.SetBytes(SENDER(EDI_DATA), "ISA*00~");
+        choose();
+        EXPECT_EQ(sender.Post(), "0");
+        return partner_.Request()["layers"];
+    };
+    EXPECT_EQ(layersOfNext([&] { sender.Encrypt(); }), "encrypt");
+    EXPECT_EQ(layersOfNext([] {}), "");  // the last partner's
+    EXPECT_EQ(layersOfNext([&] { sender.Set(SENDER(ENCRYPTION_ALGORITHM), "AESCBC128"); }),
+              "encrypt");
+    EXPECT_EQ(layersOfNext([&] {
+                  sender.Encrypt();
+                  sender.Set(SENDER(ENCRYPTION_ALGORITHM), "");
+              }),
+              "");
+}
+
 }  // namespace
