@@ -151,8 +151,10 @@ class Sources:
         for wrapper in (["JoinPieces", "("], ["std", "::", "string", "("]):
             if tokens[:len(wrapper)] == wrapper:
                 tokens = tokens[len(wrapper):-1]
-        if tokens[:1] + tokens[-4:] == ["(", ".", "c_str", "(", ")"]:
-            tokens = tokens[1:-5]
+        if tokens[-4:] == [".", "c_str", "(", ")"]:
+            tokens = tokens[1:-5] if tokens[0] == "(" else tokens[:-4]
+        if found := re.match(r"(\w+ \. )?Describe(File)?Failure \(", " ".join(tokens)):
+            return f"{self.text(path, parts(tokens, found[0].count(' ') + 1)[0])} ({GAP})"
         if tokens[:1] == ["{"]:
             return "".join(self.text(path, part) for part in parts(tokens, 1) if part)
         pieces = parts(tokens + [")"], 0, "+")

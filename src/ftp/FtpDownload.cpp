@@ -73,7 +73,8 @@ int FtpDownload::Store(std::string_view bytes) {
 
 void FtpDownload::Take(std::string_view bytes) {
     if (const int code = Store(bytes); code != 0) {
-        return FailAndTell(code, "Error writing to local file.");
+        return FailAndTell(
+            code, DescribeFileFailure("Error writing to local file.", file_.Name()).c_str());
     }
     count_ += std::min(std::ssize(bytes), INT64_MAX - count_);
     ReportProgress(count_, expectedSize_ ? PercentOf(count_, *expectedSize_) : 0,
@@ -101,12 +102,14 @@ void FtpDownload::CloseLocal(bool isWhole) {
         CloseStream(choices_.downloadStream);
     }
     const int code = isWhole && target_ == Target::File ? file_.Finish() : 0;
+    const std::string message =
+        code == 0 ? "" : DescribeFileFailure("Error closing local file.", file_.Name());
     file_.Close();
     if ((!isWhole || code != 0) && file_.WasCreated()) {
         file_.Remove();
     }
     if (code != 0) {
-        FailAndTell(code, "Error closing local file.");
+        FailAndTell(code, message.c_str());
     }
 }
 

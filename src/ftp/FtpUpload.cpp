@@ -23,12 +23,13 @@ FtpUpload::FtpUpload(const Session& session)
       reported_(Offset()) {}
 
 StreamAdapter FtpUpload::Source() {
-    return {choices_.uploadStream, isFile_ ? &file_ : nullptr};
+    return {choices_.uploadStream, IsFile() ? &file_ : nullptr};
 }
 
 void FtpUpload::Open(std::string_view fileName) {
-    isFile_ = !fileName.empty();
-    if (!isFile_) {
+    fileName_ = fileName;
+    platform::SetError(0);  // a file that is too short has no cause
+    if (!IsFile()) {
         MoveToOffset(*choices_.uploadStream);
     } else if (file_.OpenRead(fileName) != 0) {
         return FailLocally(kCannotOpen.code, DescribeFileFailure(kCannotOpen.text, fileName));
@@ -37,7 +38,7 @@ void FtpUpload::Open(std::string_view fileName) {
     }
     size_ = Source().GetSize();
     if (size_ > 0 && Offset() > size_ && !isRealTime_) {
-        FailLocally(kReadFailed.code, kReadFailed.text);
+        FailReading();
     }
 }
 
@@ -58,12 +59,17 @@ void FtpUpload::Work() {
     }
 }
 
+void FtpUpload::FailReading() {
+    FailLocally(kReadFailed.code, DescribeFileFailure(kReadFailed.text, fileName_));
+}
+
 void FtpUpload::ReadBlock() {
     nextLook_ = 0;
+    platform::SetError(0);
     if (isRealTime_) {
         size_ = Source().GetSize();
-        if (size_ < 0 && isFile_) {
-            return FailLocally(kReadFailed.code, kReadFailed.text);
+        if (size_ < 0 && IsFile()) {
+            return FailReading();
         }
     }
     const bool isSized = size_ > 0 || isRealTime_;
@@ -72,7 +78,7 @@ void FtpUpload::ReadBlock() {
     std::int64_t count = 0;
     if (wanted > 0 &&
         (Source().Read(block_.get(), wanted, count) != 0 || (isSized && count == 0))) {
-        return FailLocally(kReadFailed.code, kReadFailed.text);
+        return FailReading();
     }
     control_.NoteTransfer();
     if (count == 0) {
@@ -139,5 +145,5 @@ void FtpUpload::CheckEnd() {
 
 void FtpUpload::CloseLocal(bool /*isWhole*/) {
     file_.Close();
-    CloseStream(isFile_ ? nullptr : choices_.uploadStream);
+    CloseStream(IsFile() ? nullptr : choices_.uploadStream);
 }

@@ -25,8 +25,10 @@ private:
 
     void CheckEnd() override;
     void CloseLocal(bool isWhole) override;
+    bool IsFile() const { return !fileName_.empty(); }
     StreamAdapter Source();
     void ReadBlock();
+    void FailReading();
     void OnSourceDry();
     void SendPending();
     void Close();
@@ -36,7 +38,7 @@ private:
     const int eventBlockSize_;
     std::unique_ptr<char[]> block_;
     File file_;
-    bool isFile_ = false;
+    std::string fileName_;  // empty for a stream
     Phase phase_ = Phase::Content;
     std::string_view pending_;  // in the block, or in the deflater
     std::int64_t size_ = 0;     // not above 0: unknown

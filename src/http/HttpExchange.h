@@ -115,6 +115,7 @@ private:
     int Store(std::string_view bytes);
     int OpenOutput();
     int FailWithEvent(int code, const char* text);
+    int CheckOutput(int code, const char* text);
 
     HttpResponse& response_;
     const std::uint64_t serial_;

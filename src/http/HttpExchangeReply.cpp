@@ -1,6 +1,5 @@
 // The response's side.
 #include "http/HttpExchange.h"
-#include "runtime/io/FileHelpers.h"
 
 namespace {
 
@@ -186,7 +185,7 @@ int HttpExchange::Store(std::string_view bytes) {
         RETURN_IF_ERROR(OpenOutput());
     }
     if (output_.IsOpen()) {
-        return FailWithEvent(output_.Write(bytes), kCannotWrite);
+        return CheckOutput(output_.Write(bytes), kCannotWrite);
     }
     if (client_.IsReplyTooLarge(response_.data.Length() + std::ssize(bytes))) {
         return client_.Fail(kHttpReplyTooLarge);
@@ -202,10 +201,7 @@ int HttpExchange::OpenOutput() {
         client_.OpenOutputStream(output_);
     } else if (output_.OpenFile(request.localFile, options.append,
                                 options.createLocalFileAttributes) != 0) {
-        return FailWithEvent(
-            kHttpCannotOpenLocalFile.code,
-            DescribeFileFailure(kHttpCannotOpenLocalFile.text, request.localFile.GetUtf8())
-                .c_str());
+        return CheckOutput(kHttpCannotOpenLocalFile.code, kHttpCannotOpenLocalFile.text);
     }
     return 0;
 }
@@ -218,12 +214,16 @@ int HttpExchange::FailWithEvent(int code, const char* text) {
     return code;
 }
 
+int HttpExchange::CheckOutput(int code, const char* text) {
+    return code == 0 ? 0 : FailWithEvent(code, output_.DescribeFailure(text).c_str());
+}
+
 int HttpExchange::EndResponse() {
     RETURN_IF_ERROR(client_.CheckOperation());
     if (const int code = decoder_ ? decoder_->Finish() : 0; code != 0) {
         return Fail(code, decoder_->ErrorText());
     }
-    RETURN_IF_ERROR(FailWithEvent(output_.Close(), kCannotWrite));
+    RETURN_IF_ERROR(CheckOutput(output_.Close(), kCannotWrite));
     isComplete_ = true;
     if (!response_.IsRedirect()) {
         client_.NotifyEndTransfer(kHttpDownload);

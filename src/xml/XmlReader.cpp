@@ -1,5 +1,6 @@
 #include "xml/XmlReader.h"
 
+#include "platform/system.h"
 #include "runtime/SettingTable.h"
 #include "runtime/io/FileHelpers.h"
 
@@ -65,7 +66,8 @@ int XmlReader::ParseStream(std::string_view fileName, HostStream* stream, bool c
     if (!fileName.empty() || stream == nullptr) {
         ByteString path;
         if (PathToUtf8(fileName, GetCodePage(), path) != 0 || file.OpenRead(path.View()) != 0) {
-            return ReportFailure(kCannotOpenFile);
+            return ReportFailure(kCannotOpenFile.code,
+                                 DescribeFileFailure(kCannotOpenFile.text, fileName));
         }
         input = {nullptr, &file, true};
     }
@@ -196,19 +198,22 @@ int XmlReader::WriteDomFile(std::string_view path) {
     }
     File file;
     if (const int code = file.OpenWrite(path)) {
-        return ReportFailure(code, "Can't open DOM file.");
+        return ReportFailure(code, DescribeFileFailure("Can't open DOM file.", path));
     }
     int code = parser_.WriteBlock(file);
     code = code == 0 ? file.Finish() : code;
-    return code == 0 ? 0 : ReportFailure(code, "Error writing to DOM file.");
+    return code == 0 ? 0
+                     : ReportFailure(code, DescribeFileFailure("Error writing to DOM file.", path));
 }
 
 int XmlReader::LoadDomFile(std::string_view path) {
     PrepareParse(true);
     File file;
     if (const int code = file.OpenRead(path)) {
-        return ReportFailure(code, "Can't open DOM file.");
+        return ReportFailure(code, DescribeFileFailure("Can't open DOM file.", path));
     }
+    platform::SetError(0);  // a damaged file has no cause
     const int code = parser_.LoadBlock(file);
-    return code == 0 ? 0 : ReportFailure(code, "Can't read from DOM file.");
+    return code == 0 ? 0
+                     : ReportFailure(code, DescribeFileFailure("Can't read from DOM file.", path));
 }

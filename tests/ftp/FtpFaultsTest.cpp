@@ -64,7 +64,8 @@ TEST_F(FtpFaultsTest, NoRefusalPassesForAMissingFile) {
 TEST_F(FtpFaultsTest, LocalFailuresAreTheResult) {
     FtpHost ftp(server_.Port());
     ftp.Set(FTP_ID(LOCAL_FILE), "/dev/full");
-    EXPECT_EQ(ftp.Do(FTP_ID(DO_DOWNLOAD), "endless"), "7 Error writing to local file.");
+    EXPECT_EQ(ftp.Do(FTP_ID(DO_DOWNLOAD), "endless"),
+              "7 Error writing to local file. (/dev/full: No space left on device)");
     ftp.Set(FTP_ID(LOCAL_FILE), ftp.folder.At("no/folder"));
     EXPECT_EQ(ftp.Do(FTP_ID(DO_DOWNLOAD), "whole"), "4 Error opening local file. (" +
                                                         ftp.folder.At("no/folder") +

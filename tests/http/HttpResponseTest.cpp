@@ -148,15 +148,17 @@ TEST(HttpResponseTest, OnlySuccessfulBodiesReachFileAndStream) {
                                  ": No such file or directory)";
     EXPECT_EQ(client.Run(HttpAction::Get, server.Url()), "302 " + unopened);
     client.Set("LocalFile=/dev/full");
-    EXPECT_EQ(client.Run(HttpAction::Get, server.Url()), "7 Error writing to LocalFile.");
+    const std::string unwritten =
+        "Error writing to LocalFile. (/dev/full: No space left on device)";
+    EXPECT_EQ(client.Run(HttpAction::Get, server.Url()), "7 " + unwritten);
     client.Set("LocalFile=");
     MemoryStream broken;
     broken.isBroken = true;
     client.Request().outputStream = &broken;
     EXPECT_EQ(client.Get(server.Url()), 7);
     EXPECT_EQ(broken.closes, 1);
-    EXPECT_EQ(client.Events({"Error"}), "Error(302," + unopened +
-                                            ") Error(7,Error writing to LocalFile.) "
+    EXPECT_EQ(client.Events({"Error"}), "Error(302," + unopened + ") Error(7," + unwritten +
+                                            ") "
                                             "Error(7,Error writing to LocalFile.) ");
 }
 

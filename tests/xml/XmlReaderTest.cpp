@@ -111,10 +111,12 @@ TEST(XmlReaderTest, FilesAreReadInTheirEncoding) {
             << reader.LastErrorText();
         EXPECT_STREQ(reader.Parser().GetText(), c.text);
     }
-    for (const std::string& path : {folder.At("missing.xml"), std::string()}) {
+    const std::string missing = folder.At("missing.xml");
+    for (const auto& [path, detail] :
+         {std::pair{missing, " (" + missing + ": No such file or directory)"}, {"", ""}}) {
         XmlReader reader;
         EXPECT_EQ(reader.ParseFile(path), 302);
-        EXPECT_STREQ(reader.LastErrorText(), "Can't open file for reading.");
+        EXPECT_EQ(reader.LastErrorText(), "Can't open file for reading." + detail);
     }
 }
 

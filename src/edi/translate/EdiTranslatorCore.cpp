@@ -215,6 +215,7 @@ int EdiTranslatorCore::RunTranslation(std::string_view outputPath) {
 int EdiTranslatorCore::ReplaceInputFile(std::string_view path) {
     collected_.Clear();
     output_ = std::make_unique<StringStream>(collected_);
+    outputPath_.clear();
     const int code = RunTranslation({});
     output_.reset();
     const ByteString text = std::move(collected_);
@@ -292,6 +293,7 @@ int EdiTranslatorCore::OpenOutputFile(std::string_view path) {
     }
     RETURN_IF_ERROR(ReportStream(code, path));
     output_ = std::move(file);
+    outputPath_ = path;
     return 0;
 }
 
@@ -307,8 +309,8 @@ int EdiTranslatorCore::WriteWholeOutput(std::string_view path, std::string_view 
         return ReportFailure(kFileExists);
     }
     return code == kFileCannotCreate ? ReportStream(kCodecCannotCreate, path)
-           : code != 0               ? ReportFailure(kCodecWriteFailed, kWriteFailed)
-                                     : 0;
+           : code != 0 ? ReportFailure(kCodecWriteFailed, DescribeFileFailure(kWriteFailed, path))
+                       : 0;
 }
 
 int EdiTranslatorCore::WriteOutput(std::string_view text, std::string_view suffixText) {
@@ -318,14 +320,14 @@ int EdiTranslatorCore::WriteOutput(std::string_view text, std::string_view suffi
     }
     (void)output_->WriteString(text);
     const int code = output_->WriteString(suffixText);
-    return code == 0 ? 0 : ReportFailure(code, kWriteFailed);
+    return code == 0 ? 0 : ReportFailure(code, DescribeFileFailure(kWriteFailed, outputPath_));
 }
 
 // Most of a file may be written only now.
 int EdiTranslatorCore::CloseOutput() {
     const std::unique_ptr<CodecStream> output = std::move(output_);
     const int code = output == nullptr ? 0 : output->CloseSource();
-    return code == 0 ? 0 : ReportFailure(code, kWriteFailed);
+    return code == 0 ? 0 : ReportFailure(code, DescribeFileFailure(kWriteFailed, outputPath_));
 }
 
 // --- Renaming rules ---

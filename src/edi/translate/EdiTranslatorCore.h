@@ -155,6 +155,7 @@ private:
     bool fromEdi_ = false;
     ByteString collected_;  // the output, when it is to replace the input
     std::unique_ptr<CodecStream> output_;
+    std::string outputPath_;  // of the file behind it; empty for none
     TranslatorWriter writer_;
 };
 

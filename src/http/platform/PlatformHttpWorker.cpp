@@ -4,7 +4,6 @@
 #include <system_error>
 
 #include "http/platform/PlatformHttpErrors.h"
-#include "runtime/io/FileHelpers.h"
 #include "runtime/text/TextHelpers.h"
 
 namespace {
@@ -150,7 +149,7 @@ void PlatformHttpWorker::HandleMessage() {
 
 int PlatformHttpWorker::FinishReply() {
     if (const int code = output_.Close(); code != 0) {
-        return client_.Fail(code, kCannotWrite);
+        return client_.Fail(code, output_.DescribeFailure(kCannotWrite));
     }
     client_.FireEndTransfer(kHttpDownload);
     RETURN_IF_ERROR(Check());
@@ -243,12 +242,11 @@ int PlatformHttpWorker::Write(std::string_view bytes) {
     } else if (!output_.IsOpen() && request.localFile.Length() > 0 &&
                output_.OpenFile(request.localFile, client_.order_.options.append,
                                 client_.order_.options.createLocalFileAttributes) != 0) {
-        return client_.Fail(
-            kHttpCannotOpenLocalFile.code,
-            DescribeFileFailure(kHttpCannotOpenLocalFile.text, request.localFile.GetUtf8()));
+        return client_.Fail(kHttpCannotOpenLocalFile.code,
+                            output_.DescribeFailure(kHttpCannotOpenLocalFile.text));
     }
     const int code = output_.IsOpen() ? output_.Write(bytes) : 0;
-    return code == 0 ? 0 : client_.Fail(code, kCannotWrite);
+    return code == 0 ? 0 : client_.Fail(code, output_.DescribeFailure(kCannotWrite));
 }
 
 int PlatformHttpWorker::ReadBody(std::span<char> buffer, std::size_t& count) {

@@ -131,7 +131,8 @@ int HTMLMailer::ReadHtmlFile(const std::function<int(std::string_view)>& take) {
     std::string block(kReadSize, '\0');
     for (std::int64_t count = 0;;) {
         if (const int code = file.Read(block.data(), std::ssize(block), count); code != 0) {
-            return ReportFailure(code, "Can't read HTMLFile.");
+            return ReportFailure(code,
+                                 DescribeFileFailure("Can't read HTMLFile.", htmlFile_.View()));
         }
         if (count == 0) {
             return 0;

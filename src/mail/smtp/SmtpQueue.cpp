@@ -6,7 +6,6 @@
 #include "auth/AuthText.h"
 #include "mail/smtp/SMTP.h"
 #include "platform/clock.h"
-#include "platform/error_words.h"
 #include "platform/files/move.h"
 #include "platform/system.h"
 #include "runtime/io/ChunkFileReader.h"
@@ -20,9 +19,11 @@ constexpr std::string_view kQueued = "queued";
 constexpr Failure kDamaged{kFileReadFailed, "Can't read queue file."};
 constexpr int kLetters = 26;
 
-int ReportQueueError(ObjectBase& object, int code, std::uint32_t systemError) {
-    return object.ReportFailure(code, {FormatText("Can't open queue file [0x%x].", systemError),
-                                       platform::SentenceAbout(systemError)});
+int ReportQueueError(ObjectBase& object, int code, std::uint32_t systemError,
+                     std::string_view path) {
+    platform::SetError(systemError);
+    return object.ReportFailure(
+        code, DescribeFileFailure(FormatText("Can't open queue file [0x%x].", systemError), path));
 }
 
 std::string WithSeparator(std::string_view folder) {
@@ -84,8 +85,9 @@ int SMTP::WriteQueueFile(std::string_view folder, const char*& path) {
     RETURN_IF_ERROR(PathToUtf8(folderAsGiven, GetCodePage(), utf8));
     PendingFile file;
     if (file.Create(utf8.View()) != 0) {
-        return ReportQueueError(*this, kNoQueueFolder.code, platform::LastError());
+        return ReportQueueError(*this, kNoQueueFolder.code, platform::LastError(), folderAsGiven);
     }
+    queuePath_ = folderAsGiven;  // for the text of a failure
     RETURN_IF_ERROR(SendMessage(&file));
 
     if (const std::int64_t now = platform::NowMillis(); now != queueMillis_) {
@@ -99,7 +101,7 @@ int SMTP::WriteQueueFile(std::string_view folder, const char*& path) {
     };
     ByteString published;
     if (file.PublishUnderFreeName(nextPath, published) != 0) {
-        return ReportQueueError(*this, kNoQueueFolder.code, platform::LastError());
+        return ReportQueueError(*this, kNoQueueFolder.code, platform::LastError(), folderAsGiven);
     }
     path = queuePath_.c_str();
     return 0;
@@ -124,8 +126,12 @@ int SMTP::ProcessQueue(const char* folder) {
         const std::string path(utf8.View());
         std::vector<std::string> names;
         if (const std::uint32_t error = ListQueuedFiles(path, names); error != 0) {
-            return IsDirectory(path) ? ReportQueueError(*this, kNoQueueFolder.code, error)
-                                     : ReportFailure(kNoQueueFolder);
+            if (IsDirectory(path)) {
+                return ReportQueueError(*this, kNoQueueFolder.code, error, path);
+            }
+            platform::SetError(error);
+            return ReportFailure(kNoQueueFolder.code,
+                                 DescribeFileFailure(kNoQueueFolder.text, path));
         }
         if (names.empty()) {
             return 0;
@@ -157,7 +163,7 @@ int SMTP::SendQueuedFile(const std::string& path) {
     QueueClaim claim(path.substr(0, path.size() - kQueued.size()));
     if (const int error = RenameFile(path, claim.base + "sending"); error != 0) {
         const bool isAnotherRunners = !PathExists(path);
-        return isAnotherRunners ? 0 : ReportQueueError(*this, error, error);
+        return isAnotherRunners ? 0 : ReportQueueError(*this, error, error, path);
     }
     claim.isTaken = true;
     if (const int code = Replay(claim); code != 0) {
@@ -174,7 +180,7 @@ int SMTP::SendQueuedFile(const std::string& path) {
 int SMTP::Replay(QueueClaim& claim) {
     ChunkFileReader reader;
     if (const int code = reader.Open(claim.base + "sending"); code != 0) {
-        return ReportQueueError(*this, code, platform::LastError());
+        return ReportQueueError(*this, code, platform::LastError(), claim.queued.Text());
     }
     RETURN_IF_ERROR(ReplayCommands(reader, claim));
     BeginExchange();
@@ -185,7 +191,7 @@ int SMTP::Replay(QueueClaim& claim) {
         const char* bytes = nullptr;
         int length = 0;
         if (const int code = reader.ReadChunk(bytes, length); code != 0) {
-            return ReportQueueError(*this, code, platform::LastError());
+            return ReportQueueError(*this, code, platform::LastError(), claim.queued.Text());
         }
         if (bytes == nullptr) {
             break;
@@ -201,15 +207,19 @@ int SMTP::Replay(QueueClaim& claim) {
 }
 
 int SMTP::ReplayCommands(ChunkFileReader& reader, QueueClaim& claim) {
+    const auto fail = [&](int code) {
+        return ReportFailure(code, DescribeFileFailure(kDamaged.text, claim.queued.Text()));
+    };
     for (ByteString line;;) {
         bool atEnd = false;
+        platform::SetError(0);  // a damaged file has no cause
         if (const int code = reader.ReadLine(line, atEnd); code != 0) {
-            return ReportFailure(code, kDamaged.text);
+            return fail(code);
         }
         // Without DATA the rest would run as commands, and an answer to them pass for acceptance.
         if (atEnd || line.IsEmpty()) {
             claim.isSpent = true;
-            return ReportFailure(kDamaged);
+            return fail(kDamaged.code);
         }
         if (line.Equals("DATA")) {
             return Exchange(CommandLine("DATA"), ReplyKind::WantsMore);

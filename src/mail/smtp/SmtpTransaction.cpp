@@ -4,6 +4,7 @@
 #include "mail/smtp/BodyEncoder.h"
 #include "mail/smtp/SMTP.h"
 #include "mime/headers/HeaderFolding.h"
+#include "runtime/io/FileHelpers.h"
 #include "runtime/io/PendingFile.h"
 
 namespace {
@@ -49,7 +50,9 @@ int SMTP::SendMessage(PendingFile* queueFile) {
         }
         RETURN_IF_ERROR(CheckOperation());
         const int code = queueFile->Write(bytes);
-        return code == 0 ? 0 : ReportFailure(code, "Can't write queue file.");
+        return code == 0 ? 0
+                         : ReportFailure(
+                               code, DescribeFileFailure("Can't write queue file.", queuePath_));
     });
     RETURN_IF_ERROR(queueFile == nullptr ? SendEnvelope() : QueueEnvelope(writer));
     RETURN_IF_ERROR(SendContent(writer, queueFile == nullptr));

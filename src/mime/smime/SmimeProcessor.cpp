@@ -8,6 +8,7 @@
 #include "mime/cms/ContentCipher.h"
 #include "mime/headers/HeaderFields.h"
 #include "mime/headers/HeaderList.h"
+#include "platform/system.h"
 #include "runtime/SettingTable.h"
 #include "runtime/io/FileHelpers.h"
 #include "runtime/text/TextHelpers.h"
@@ -46,6 +47,13 @@ int OverrideFields(ByteString& headers, const ByteString& type, const ByteString
     headers.Clear();
     RETURN_IF_ERROR(list.FormatLines(headers));
     return headers.Append("\r\n");
+}
+
+// For the result of a file operation, which may be 0.
+int ReportFile(ObjectBase& object, const Failure& result, const ByteString& path) {
+    return result.code == 0
+               ? 0
+               : object.ReportFailure(result.code, DescribeFileFailure(result.text, path.View()));
 }
 
 int AnswerWhetherAnyOccurs(const ByteString& text, std::initializer_list<const char*> words,
@@ -214,9 +222,10 @@ int SmimeProcessor::RunWithFiles(SmimeOperation operation) {
 }
 
 int SmimeProcessor::ReadInputFile() {
+    platform::SetError(0);  // a file that shrinks meanwhile has no cause
     const int code = inputFile.IsEmpty() ? 0 : ReadWholeFile(inputFile.View(), inputFileData_);
-    return code == kFileCannotOpen ? ReportFailure(kNoInputFile)
-                                   : ReportResult(*this, code, "Can't read input file.");
+    return code == kFileCannotOpen ? ReportFile(*this, kNoInputFile, inputFile)
+                                   : ReportFile(*this, {code, "Can't read input file."}, inputFile);
 }
 
 int SmimeProcessor::WriteOutputFile() {
@@ -224,8 +233,9 @@ int SmimeProcessor::WriteOutputFile() {
         return 0;
     }
     const int code = WriteWholeFile(outputFile.View(), outputFileData_.View());
-    return code == kFileCannotCreate ? ReportFailure(kNoOutputFile)
-                                     : ReportResult(*this, code, "Can't write output file.");
+    return code == kFileCannotCreate
+               ? ReportFile(*this, kNoOutputFile, outputFile)
+               : ReportFile(*this, {code, "Can't write output file."}, outputFile);
 }
 
 std::string_view SmimeProcessor::InputHeaderLines() const {

@@ -47,7 +47,6 @@ const char* CodecErrorText(int code) {
 }
 
 std::string CodecErrorText(int code, std::string_view fileName) {
-    const bool isOfFile =
-        code >= kCodecCannotCreate && code <= kCodecWriteFailed && !fileName.empty();
+    const bool isOfFile = code >= kCodecCannotCreate && code <= kCodecWriteFailed;
     return isOfFile ? DescribeFileFailure(CodecErrorText(code), fileName) : CodecErrorText(code);
 }

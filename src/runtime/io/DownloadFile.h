@@ -20,6 +20,7 @@ public:
     // The name is UTF-8.
     [[nodiscard]] int Open(std::string_view name, Mode mode, std::int64_t offset = 0);
     bool IsOpen() const { return file_.IsOpen(); }
+    const std::string& Name() const { return name_; }  // also when it is closed
     [[nodiscard]] int Write(std::string_view bytes);
     // After a download that has succeeded, with or without a byte.
     [[nodiscard]] int Finish();

@@ -107,7 +107,8 @@ std::string WithFileCause(std::string_view name) {
 }
 
 std::string DescribeFileFailure(std::string_view text, std::string_view name) {
-    return std::string(text).append(" (").append(WithFileCause(name)).append(")");
+    return name.empty() ? std::string(text)
+                        : std::string(text).append(" (").append(WithFileCause(name)).append(")");
 }
 
 int WriteWholeFile(std::string_view name, std::string_view bytes, platform::FileAccess access,

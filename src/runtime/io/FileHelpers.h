@@ -19,7 +19,7 @@ inline constexpr int kAttributeDirectory = 16;
 // "system error 112 (No space left on device)", for the end of a message.
 std::string DescribeSystemError(std::uint32_t number);
 // A file with the cause of its failure, which platform::LastError() still has: "/in/a.x12: No such
-// file or directory". And the same in brackets behind the text of the failure.
+// file or directory". And the same in brackets behind the text of the failure; no name, no detail.
 std::string WithFileCause(std::string_view name);
 std::string DescribeFileFailure(std::string_view text, std::string_view name);
 

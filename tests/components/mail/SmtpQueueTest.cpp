@@ -25,9 +25,11 @@ TEST(SmtpQueueTest, SendsTheOldestFirstAndStopsAtAFailure) {
     ASSERT_TRUE(sink.Start());
     const TempFolder queue;
     SmtpHost smtp(sink.Port());
-    EXPECT_EQ(smtp.Try(SMTP_(DO_PROCESS_QUEUE), queue.At("none")), "302 Can't open queue folder");
-    EXPECT_EQ(smtp.Try(SMTP_(DO_QUEUE), queue.At("none")),
-              "302 Can't open queue file [0x3]. No such file or directory.");
+    EXPECT_EQ(smtp.Try(SMTP_(DO_PROCESS_QUEUE), queue.At("none")),
+              "302 Can't open queue folder (" + queue.At("none/") + ": No such file or directory)");
+    EXPECT_EQ(
+        smtp.Try(SMTP_(DO_QUEUE), queue.At("none")),
+        "302 Can't open queue file [0x3]. (" + queue.At("none/") + ": No such file or directory)");
     EXPECT_EQ(smtp.Try(SMTP_(DO_PROCESS_QUEUE), queue.Path()), "0");
     EXPECT_EQ(smtp.trace, "");
 
@@ -79,7 +81,8 @@ TEST(SmtpQueueTest, AFileWithoutAMessageIsNotSent) {
         const TempFolder queue;
         queue.Put("damaged.queued", content);
         SmtpHost smtp(server.Port());
-        EXPECT_EQ(smtp.Try(SMTP_(DO_PROCESS_QUEUE), queue.Path()), "6 Can't read queue file.");
+        EXPECT_EQ(smtp.Try(SMTP_(DO_PROCESS_QUEUE), queue.Path()),
+                  "6 Can't read queue file. (" + queue.At("damaged.queued") + ")");
         EXPECT_EQ(Extensions(queue), Lines{".failed"});
     }
 }

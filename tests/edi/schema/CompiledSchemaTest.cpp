@@ -70,7 +70,8 @@ TEST_F(CompiledSchemaTest, CompilingReportsWhatFailed) {
     EdiEngine engine;
     const std::string xsd = folder_.Put("a.xsd", Xsd(""));
     EXPECT_EQ(engine.CompileSchema(xsd.c_str(), folder_.At("none/a").c_str()), 4);
-    EXPECT_STREQ(engine.LastErrorText(), "Can't open DOM file.");
+    EXPECT_EQ(engine.LastErrorText(),
+              "Can't open DOM file. (" + folder_.At("none/a") + ": No such file or directory)");
     const std::string other = folder_.Put("b.xsd", "<a/>");
     EXPECT_EQ(engine.CompileSchema(other.c_str(), folder_.At("b").c_str()), 207);
     EXPECT_EQ(folder_.Content("b"), "");

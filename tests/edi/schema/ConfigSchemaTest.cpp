@@ -129,7 +129,8 @@ TEST_F(ConfigSchemaTest, BadFilesFailWithTheirReason) {
     }
     const LoadedSchema missing(folder_.Put("b.config", "<a><Include href='b.segment'/></a>"));
     EXPECT_EQ(missing.code, 302);
-    EXPECT_EQ(missing.error, "Can't open file for reading.");
+    EXPECT_EQ(missing.error, "Can't open file for reading. (" + folder_.At("b.segment") +
+                                 ": No such file or directory)");
 }
 
 }  // namespace

@@ -660,7 +660,9 @@ TEST(TranslatorTest, AFullDiskIsAFailure) {
     translator.overwrite = true;
     ASSERT_EQ(translator.SetOutputFile("/dev/full"), 0);
     EXPECT_EQ(translator.Run(ReadFile(kSamples + "x12.edi")), 6);
-    EXPECT_STREQ(translator.LastErrorText(), "Failed to write output data to output stream.");
+    EXPECT_STREQ(
+        translator.LastErrorText(),
+        "Failed to write output data to output stream. (/dev/full: No space left on device)");
 }
 
 TEST(TranslatorTest, TellsEachFindingOnceWithItsSegment) {

@@ -157,7 +157,8 @@ TEST(SmimeProcessorFileTest, OnlyASuccessWritesTheFile) {
     alice.inputFile = ByteString(folder.At("order.pdf"));
     alice.outputFile = ByteString(folder.At("signed"));
     EXPECT_EQ(alice.Run(None), 0);
-    EXPECT_EQ(alice.Verdict(Sign, ""), "302 Can't open input file.");
+    EXPECT_EQ(alice.Verdict(Sign, ""), "302 Can't open input file. (" + folder.At("order.pdf") +
+                                           ": No such file or directory)");
     folder.Put("order.pdf", "ABC");
     ASSERT_EQ(alice.Run(Sign), 0);
     EXPECT_EQ(OpenSsl(kVerify, folder.Content("signed")),
@@ -165,10 +166,12 @@ TEST(SmimeProcessorFileTest, OnlyASuccessWritesTheFile) {
     alice.overwrite = false;
     EXPECT_EQ(alice.Run(Sign), 289);
     alice.outputFile = ByteString(folder.At("no/folder"));
-    EXPECT_EQ(alice.Verdict(Sign, ""), "302 Can't open output file.");
+    EXPECT_EQ(alice.Verdict(Sign, ""), "302 Can't open output file. (" + folder.At("no/folder") +
+                                           ": No such file or directory)");
     alice.overwrite = true;
     alice.outputFile = ByteString("/dev/full");
-    EXPECT_EQ(alice.Verdict(Sign, ""), "7 Can't write output file.");
+    EXPECT_EQ(alice.Verdict(Sign, ""),
+              "7 Can't write output file. (/dev/full: No space left on device)");
 
     bob.outputFile = ByteString(folder.At("content"));
     EXPECT_EQ(bob.RunOn(VerifySignature, folder.Content("signed")), 0);
