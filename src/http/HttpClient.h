@@ -271,7 +271,7 @@ private:
                    ParsedUrl& parsed);
     int MoveTo(const ParsedUrl& target, bool replacesAccount);
     int FollowRedirect();
-    void ForgetSecretsOfServer();
+    void ForgetServer();
 
     // HttpClientLogins.cpp
     int UpdateAuthorization(bool log);
@@ -290,7 +290,7 @@ private:
     HeaderLines ListStandardHeaders();
     int CheckRequest();
     std::string RequestTarget() const;
-    int AppendStandardHeaders(ByteString& out);
+    int AppendStandardHeaders(std::string_view others, ByteString& out);
     int AppendBodyHeaders(ByteString& out);
 
     // http2/HttpClientHttp2.cpp

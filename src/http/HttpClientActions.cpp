@@ -324,7 +324,8 @@ int HttpClient::SendRequest() {
 int HttpClient::FinishRequest(bool& repeats) {
     RETURN_IF_ERROR(exchange_->WaitForResponse());
     if (exchange_->IsUnheard()) {
-        LogJoinedInfo("The server has closed the kept connection. Sending the request again.");
+        LogJoinedInfo("The server has closed the connection without a reply. Trying again.");
+        action_->hasNoChallenge = action_->asksForChallenge;
         exchange_.reset();
         return RefreshLogins();
     }

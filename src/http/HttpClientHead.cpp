@@ -61,19 +61,19 @@ int HttpClient::BuildRequestHeaders(bool withBody, ByteString& out) {
     RETURN_IF_ERROR(SignWithDigest(server_));
     RETURN_IF_ERROR(SignWithDigest(proxy_));
     RETURN_IF_ERROR(CheckRequest());  // handlers have run since the check before the connect
-    RETURN_IF_ERROR(AppendStandardHeaders(out));
-    if (action_ && action_->asksForChallenge) {
-        return 0;
+    if (action_ && action_->asksForChallenge) {  // at the same site, but without the message
+        const std::string site = OnlyHeader(order_.request.otherHeaders, "Host");
+        RETURN_IF_ERROR(AppendStandardHeaders(site, out));
+        return out.Append(site);
     }
+    RETURN_IF_ERROR(AppendStandardHeaders(order_.request.otherHeaders, out));
     RETURN_IF_ERROR(AddCustomHeaders(out));
     RETURN_IF_ERROR(out.Append(order_.request.otherHeaders));
     return withBody ? AppendBodyHeaders(out) : 0;
 }
 
-int HttpClient::AppendStandardHeaders(ByteString& out) {
-    // What the host writes itself replaces ours.
-    const std::string_view others =
-        action_ && action_->asksForChallenge ? "" : order_.request.otherHeaders;
+// What the host writes itself, in `others`, replaces ours.
+int HttpClient::AppendStandardHeaders(std::string_view others, ByteString& out) {
     const auto append = [&](std::string_view name, std::string_view value) {
         const char* unit = name == "Range" ? "bytes=" : "";
         return value.empty() || HasHeader(others, name)

@@ -148,7 +148,7 @@ int HttpClient::FollowRedirect() {
     const bool toStranger =
         !target.url.HasOriginOf(order_.url) && !IsUpgradeToTls(order_.url, target.url);
     if (toStranger) {
-        ForgetSecretsOfServer();
+        ForgetServer();
     }
     lastLocation_ = location;
     RETURN_IF_ERROR(order_.urlText.Replace(target.url.AbsoluteTarget()));
@@ -157,13 +157,14 @@ int HttpClient::FollowRedirect() {
     return MoveTo(target, toStranger || namesAccount || mode != RedirectMode::Always);
 }
 
-void HttpClient::ForgetSecretsOfServer() {
+void HttpClient::ForgetServer() {
     server_.scheme = AuthScheme::Basic;
     server_.DropAuthorization();
     if (!order_.options.dontClearCookiesOnUrlChange) {
         order_.cookies.Purge();
     }
     order_.request.cookiesOnce.clear();
-    order_.request.otherHeaders =
-        WithoutHeader(WithoutHeader(order_.request.otherHeaders, "Authorization"), "Cookie");
+    for (const char* name : {"Authorization", "Cookie", "Host"}) {
+        order_.request.otherHeaders = WithoutHeader(order_.request.otherHeaders, name);
+    }
 }

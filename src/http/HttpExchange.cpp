@@ -13,7 +13,8 @@ HttpExchange::HttpExchange(HttpClient& client)
     : client_(client),
       response_(client.response_),
       serial_(client.ConnectionSerial()),
-      mayBeUnheard_(serial_ == client.keptConnection_ && !client.connectionHasLogin_) {}
+      mayBeUnheard_(client.action_->asksForChallenge ||
+                    (serial_ == client.keptConnection_ && !client.connectionHasLogin_)) {}
 
 bool HttpExchange::HasFailed() const {
     return client_.HasFailed();

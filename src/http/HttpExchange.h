@@ -35,7 +35,8 @@ public:
 
     // Whether the request went out whole.
     bool IsSent() const { return isSent_; }
-    // The server has closed the kept connection just as the request set out on it.
+    // The server has closed the kept connection just as the request set out on it, or does so
+    // instead of telling how to log in.
     bool IsUnheard() const { return isUnheard_; }
     bool IsOver() const { return isComplete_ || isUnheard_ || HasFailed(); }
     bool IsReceiving() const { return isReceiving_; }

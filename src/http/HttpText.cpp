@@ -32,6 +32,17 @@ void ForEachHeaderLine(std::string_view lines, Visitor&& visit) {
     }
 }
 
+// The lines of the headers that have this name, or of all others.
+std::string SelectHeader(std::string_view lines, std::string_view wanted, bool hasName) {
+    std::string kept;
+    ForEachHeaderLine(lines, [&](std::string_view name, std::string_view, std::string_view whole) {
+        if (EqualsNoCase(name, wanted) == hasName) {
+            kept += whole;
+        }
+    });
+    return kept;
+}
+
 }  // namespace
 
 std::string_view TakeLine(std::string_view& text) {
@@ -103,14 +114,12 @@ bool HasHeader(std::string_view lines, std::string_view wanted) {
     return isThere;
 }
 
-std::string WithoutHeader(std::string_view lines, std::string_view unwanted) {
-    std::string kept;
-    ForEachHeaderLine(lines, [&](std::string_view name, std::string_view, std::string_view whole) {
-        if (!EqualsNoCase(name, unwanted)) {
-            kept += whole;
-        }
-    });
-    return kept;
+std::string WithoutHeader(std::string_view lines, std::string_view name) {
+    return SelectHeader(lines, name, false);
+}
+
+std::string OnlyHeader(std::string_view lines, std::string_view name) {
+    return SelectHeader(lines, name, true);
 }
 
 bool IsSecretHeader(std::string_view name) {

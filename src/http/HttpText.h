@@ -34,8 +34,9 @@ bool IsSafeHeaderBlock(std::string_view lines);
 // Makes a text that has a line end with exactly one CR LF.
 void NormalizeHeaderBlockEnd(std::string& lines);
 bool HasHeader(std::string_view lines, std::string_view name);
-// The lines without the headers of that name.
+// The lines without the headers of that name, and those headers alone.
 std::string WithoutHeader(std::string_view lines, std::string_view name);
+std::string OnlyHeader(std::string_view lines, std::string_view name);
 
 // Whether the value is an authorization or a cookie: whoever has those of a session has its rights.
 bool IsSecretHeader(std::string_view name);

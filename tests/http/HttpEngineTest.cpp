@@ -74,13 +74,13 @@ TEST(HttpEngineTest, RedirectToAStrangerTakesNoSecretAlong) {
         TestClient client;
         client.Set("FollowRedirects=1");
         client.Set(login.empty() ? "Append=0" : login);
-        client.Set("OtherHeaders=cookie: own=1;\r\n more=2\r\nX: kept" +
+        client.Set("OtherHeaders=cookie: own=1;\r\n more=2\r\nHost: own.test\r\nX: kept" +
                    std::string(login.empty() ? "\r\nAUTHORIZATION: Bearer own" : ""));
         EXPECT_EQ(client.Run(HttpAction::Get, "http://me:pw@" + server.Authority()), "0");
         EXPECT_NE(StrIStr(server.Request(0).c_str(), "\nAuthorization: B"), nullptr);
         const std::string request = stranger.Request(0);
         EXPECT_TRUE(Contains(request, "X: kept"));
-        for (const char* word : {"authorization", "cookie", "more"}) {
+        for (const char* word : {"authorization", "cookie", "more", "own.test"}) {
             EXPECT_EQ(StrIStr(request.c_str(), word), nullptr) << request;
         }
     }

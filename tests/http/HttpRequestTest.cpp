@@ -135,11 +135,13 @@ TEST(HttpRequestTest, EarlyReplyIsEvaluatedOnceAfterTheUpload) {
 
 // A receiver could take an empty message for the real one.
 TEST(HttpRequestTest, HeldBackBodyFollowsWhateverAnswersTheQuestion) {
-    for (const char* status : {"200 OK", "303 See Other", "405 No HEAD here"}) {
-        ReplyServer server({Reply(status, "Location: /done\r\n"), kOk});
+    const std::string close(ReplyServer::kClose);
+    for (const std::string& reply : {Reply("200 OK"), Reply("303 See Other", "Location: /done\r\n"),
+                                     Reply("405 No HEAD here"), close}) {
+        ReplyServer server({reply, kOk});
         TestClient client;
         client.Set("FollowRedirects=1");
-        client.Set("OtherHeaders=Message-Id: 1");
+        client.Set("OtherHeaders=Message-Id: 1\r\nHost: partner.test");
         client.Set("HttpCookies=a=b");
         client.SetAuthScheme(1);
         MemoryStream output;
@@ -149,6 +151,10 @@ TEST(HttpRequestTest, HeldBackBodyFollowsWhateverAnswersTheQuestion) {
         const std::string question = server.Request(0), message = server.Request(1);
         EXPECT_TRUE(question.starts_with("HEAD / "));
         EXPECT_FALSE(Contains(question, "Message-Id"));
+        for (const std::string& request : {question, message}) {
+            EXPECT_TRUE(Contains(request, "Host: partner.test\r\n"));
+            EXPECT_FALSE(Contains(request, "Host: 127"));
+        }
         EXPECT_TRUE(Contains(message, "Message-Id: 1\r\n") && Contains(message, "Cookie: a=b\r\n"));
         EXPECT_EQ(BodyOf(message), "payload");
         EXPECT_EQ(output.bytes, "fine");
