@@ -124,7 +124,7 @@ public:
 
 protected:
     void TakeOrder() override;
-    bool SuitsOrder() const override;
+    bool SuitsOrder() override;
     bool IsSameAccount() const;
     void OnOperationEnding(int code) override;
     void CloseSocket(platform::CloseMode mode) override;

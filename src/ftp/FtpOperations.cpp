@@ -91,10 +91,11 @@ bool FTP::IsSameAccount() const {
            order_.port == session_.port;
 }
 
-bool FTP::SuitsOrder() const {
+bool FTP::SuitsOrder() {
     const bool isOtherPassword = order_.password != nullptr && session_.password != nullptr &&
                                  order_.password->View() != session_.password->View();
-    return IsSameAccount() && !isOtherPassword && order_.startMode == session_.startMode;
+    return IsSameAccount() && !isOtherPassword && order_.startMode == session_.startMode &&
+           !HasOtherCertificate();
 }
 
 void FTP::OnOperationEnding(int code) {

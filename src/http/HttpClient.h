@@ -166,7 +166,7 @@ protected:
     virtual int FireLog(int level, const char* message, const char* type);
 
     void TakeOrder() override;
-    bool SuitsOrder() const override { return !leavesOrigin_; }
+    bool SuitsOrder() override { return !leavesOrigin_; }
     bool WaitsInBackground() const override {
         return action_ && action_->pending != Pending::Nothing;
     }

@@ -92,14 +92,14 @@ void MailClient::TakeOrder() {
 }
 
 // A user or a password that the host has wiped names no other account.
-bool MailClient::SuitsOrder() const {
+bool MailClient::SuitsOrder() {
     const auto isOther = [](std::string_view wanted, std::string_view given) {
         return !wanted.empty() && wanted != given;
     };
     return order_->suitsAnySession ||
            (!isOther(order_->account.user.View(), session_.user) &&
             !isOther(order_->account.password.View(), session_.password.View()) &&
-            order_->startMode == session_.startMode);
+            order_->startMode == session_.startMode && !HasOtherCertificate());
 }
 
 void MailClient::OnOperationEnding(int /*code*/) {

@@ -114,7 +114,7 @@ protected:
     void KeepErrorText(const std::function<void()>& cleanUp);
 
     void TakeOrder() override;
-    bool SuitsOrder() const override;
+    bool SuitsOrder() override;
     void OnOperationEnding(int code) override;
 
     // --- The connection. ---

@@ -122,7 +122,7 @@ protected:
     virtual void TakeOrder() {}
     // Whether the open connection leads where the order wants it, with its account. Else it is
     // closed before the work begins.
-    virtual bool SuitsOrder() const { return true; }
+    virtual bool SuitsOrder() { return true; }
     virtual bool WaitsInBackground() const { return false; }
     // Cleans up. The client is still busy, and the result stands, unless this fails the operation.
     virtual void OnOperationEnding(int /*code*/) {}

@@ -107,6 +107,15 @@ bool TlsState::IsUnchanged(CertStore& selection, const TlsSettings& settings) co
            TrustOf(settings) == trust_;
 }
 
+bool TlsState::IsOtherCertificate(CertStore& selection) const {
+    if (selection.SelectNamed() != 0) {
+        return true;
+    }
+    const PlatformCertificatePtr wanted = selection.GetPlatformCertificate();
+    return wanted != nullptr && (selected_ == nullptr || !selected_->certificate->encoded.Equals(
+                                                             wanted->certificate->encoded));
+}
+
 // A session would carry the old identity and the old choice of suite into the next connection.
 void TlsState::Replace(TlsIdentityPtr identity, SspiCredentialsPtr credentials) {
     if (identity != identity_ || credentials != credentials_) {

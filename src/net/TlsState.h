@@ -39,6 +39,9 @@ public:
     void AdoptTrust(const TlsSettings& settings);
     // Whether the last connection was made with this identity and under these rules of trust.
     bool IsUnchanged(CertStore& selection, const TlsSettings& settings) const;
+    // Whether the selection has, or has failed to find, another certificate than the identity's.
+    // None is no other one.
+    bool IsOtherCertificate(CertStore& selection) const;
     // After those.
     std::unique_ptr<TlsChannel> CreateChannel(TlsCallbackAdapter& adapter,
                                               const ChannelSetup& setup) const;

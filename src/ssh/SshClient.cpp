@@ -43,7 +43,7 @@ void SshClient::TakeOrder() {
 }
 
 // A name that the host has emptied, or a password that it has wiped, means no other account.
-bool SshClient::SuitsOrder() const {
+bool SshClient::SuitsOrder() {
     const auto isOther = [](std::string_view wanted, std::string_view given) {
         return !wanted.empty() && wanted != given;
     };

@@ -64,7 +64,7 @@ protected:
     // The whole way from no socket to a connection that serves the derived class, in an operation.
     [[nodiscard]] virtual int Connect();
     void TakeOrder() override;
-    bool SuitsOrder() const override;
+    bool SuitsOrder() override;
     void OnOperationEnding(int code) override;
     void CloseSocket(platform::CloseMode mode) override;
     // By the server, while the host was away.

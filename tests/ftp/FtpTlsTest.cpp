@@ -91,6 +91,28 @@ TEST_P(FtpTlsTest, ShowsItsCertificateOnEveryConnection) {
     EXPECT_NE(ftp.Upload("f", "x"), "0");
 }
 
+TEST_P(FtpTlsTest, AnotherCertificateOfOursEndsTheSession) {
+    ASSERT_TRUE(server_.Start(Vsftpd("require_ssl_reuse=NO\n")));
+    FtpHost& ftp = Client(kExplicit);
+    ftp.onEvent = [](int event, void** parameters) {
+        if (event == FTP_ID(ON_SSL_SERVER_AUTHENTICATION)) {
+            parameters[4] = QUORVELEDI_INT(1);
+        }
+    };
+    const auto sessionsAfter = [&](const std::string& certificate) {
+        EXPECT_EQ(ftp.SetBytes(FTP_ID(SSL_CERT_ENCODED), TlsFile(certificate)), 0);
+        EXPECT_EQ(ftp.Upload("f", "x"), "0") << ftp.trail;
+        return ftp.certificateEvents;  // one for each
+    };
+    EXPECT_EQ(sessionsAfter("rsa.pem"), 1);
+    EXPECT_EQ(sessionsAfter("rsa.pem"), 1);
+    EXPECT_EQ(sessionsAfter("p256.pem"), 2);
+    ftp.SetNumber(FTP_ID(SSL_CERT_STORE_TYPE), 0);
+    ftp.Set(FTP_ID(SSL_CERT_SUBJECT), "");  // none is no other one
+    EXPECT_EQ(ftp.Upload("f", "x"), "0");
+    EXPECT_EQ(ftp.certificateEvents, 2);
+}
+
 TEST_P(FtpTlsTest, KnowsTheOtherWaysOfProtection) {
     ASSERT_TRUE(server_.Start(Proftpd()));
     for (const char* setting :

@@ -163,9 +163,12 @@ bool TcpSocket::UsesProxy() const {
 void TcpSocket::KeepChoices() {
     auto choices = std::make_unique<ConnectionChoices>();
     // What the copy is to share: made anew, it would be another identity. The connect reports a
-    // failure, if it needs the certificate.
-    (void)Certificates().SelectNamed();
-    (void)HasCertificate();
+    // failure, if it needs the certificate. An open connection without TLS needs none.
+    if (!IsSocketOpen() || tls_ != nullptr) {
+        (void)Certificates().SelectNamed();
+        (void)HasCertificate();
+    }
+    choices->certificates.SetCodePage(GetCodePage());
     choices->tls = Tls();
     choices->firewall = Firewall();
     choices->proxyExceptions = proxyExceptions_;

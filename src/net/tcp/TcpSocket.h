@@ -257,6 +257,8 @@ protected:
     // In OnClose: how far TLS had come.
     TlsPhase TlsPhaseAtClose() const { return tlsPhaseAtClose_; }
 
+    // Whether the open connection has another client certificate than what counts for a new one.
+    bool HasOtherCertificate();
     // From now on connections are made as the host has chosen by now, until it is forgotten.
     void KeepChoices();
     void ForgetChoices();

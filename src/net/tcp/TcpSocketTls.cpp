@@ -22,6 +22,10 @@ int TcpSocket::PrepareTls(TlsRole role) {
     return ReportFailure(code, {refusal.text, missingKey});
 }
 
+bool TcpSocket::HasOtherCertificate() {
+    return tls_ != nullptr && GetTlsState().IsOtherCertificate(ChosenCertificates());
+}
+
 int TcpSocket::CreateTlsChannel(TlsRole role, TlsCallbackAdapter& adapter,
                                 std::unique_ptr<TlsChannel>& channel) {
     TlsState::Refusal refusal;
