@@ -21,9 +21,15 @@ std::unique_ptr<Codec> MakeBodyEncoder() {
     return MakeBase64Encoder(false, kLineLength);
 }
 
-// Each field on one line, and without the empty line.
+// Each field on one line, and without the empty line. The host's own replace ours, except the one
+// that says how the body is encoded.
 int AppendAsHttpHeaders(std::string_view entityHeaders, std::string& headers) {
     for (HeaderField field; NextHeaderField(entityHeaders, field);) {
+        if (EqualsNoCase(field.name, "Content-Transfer-Encoding")) {
+            headers = WithoutHeader(headers, field.name);
+        } else if (HasHeader(headers, field.name)) {
+            continue;
+        }
         ByteString line;
         RETURN_IF_ERROR(AppendUnfolded(line, field.text));
         headers.append(line.View()).append("\r\n");
@@ -229,7 +235,7 @@ int AS2Sender::Protect(const OutgoingContent& content) {
     if (!isPlain) {
         return AppendAsHttpHeaders(message.protection.EntityHeaders().View(), message.headers);
     }
-    message.headers += content.PlainHeaders(layers.base64);
+    RETURN_IF_ERROR(AppendAsHttpHeaders(content.PlainHeaders(layers.base64), message.headers));
     if (layers.base64) {
         auto encoder = std::make_unique<CodecInputStream>(MakeBodyEncoder);
         encoder->SetSource(message.body.release());

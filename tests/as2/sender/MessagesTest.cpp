@@ -172,6 +172,31 @@ TEST_F(MessagesTest, HeadersOfTheHostReplaceOursOrAreRefused) {
     EXPECT_FALSE(Has(request, "Host: host.invalid") || Has(request, "Quorvel EDI") ||
                  Has(request, "X-A: 2") || Has(request, "stranger"));
     EXPECT_TRUE(Has(request, "host: other.invalid\r\nUser-Agent: mine\r\nX-A: 1\r\nX-B: 3\r\n"));
+    const struct {
+        const char *name, *value, *layers, *base64;
+        std::string sent;
+    } kEntityHeaders[] = {
+        {"mime-version", "1.0", "sign", "0", "mime-version: 1.0"},
+        {"MIME-Version", "1.0", "", "1", "MIME-Version: 1.0"},
+        {"Content-Disposition", "inline", "", "0", "Content-Disposition: inline"},
+        {"Content-Disposition", "inline", "encrypt", "0", "Content-Disposition: inline"},
+        // It would make another payload of the same body.
+        {"Content-Transfer-Encoding", "binary", "", "1", "Content-Transfer-Encoding: base64"},
+    };
+    for (const auto& c : kEntityHeaders) {
+        SenderHost own(partner_.Url());
+        own.Protect(c.layers);
+        own.Set(SENDER(EDI_FILE_NAME), "a");
+        own.SetHeader(c.name, c.value);
+        own.Configure(
+            {"ApplyB64Encoding=" + std::string(c.base64), "PostToFile=" + folder_.At("own")});
+        const std::string whole = folder_.Content("own");
+        const std::string head = whole.substr(0, whole.find("\r\n\r\n") + 2);
+        const std::regex line("\n" + std::string(c.name) + ":", std::regex::icase);
+        EXPECT_TRUE(Has(head, "\n" + c.sent + "\r\n")) << head;
+        EXPECT_EQ(std::distance(std::sregex_iterator(head.begin(), head.end(), line), {}), 1)
+            << head;
+    }
     for (const char* name : {"content-type", "Content-Length", "Transfer-Encoding"}) {
         SenderHost refused(partner_.Url());
         refused.SetHeader(name, "1");
