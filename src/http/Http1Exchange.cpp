@@ -5,9 +5,9 @@
 
 int Http1Exchange::Begin(std::string_view method, bool withBody) {
     Log(3, {"Sending Headers"});
-    isChunked_ = SendsBody() && client_.Http().useChunkedEncoding;
+    isChunked_ = SendsBody() && client_.Order().options.useChunkedEncoding;
     RETURN_IF_ERROR(client_.BuildRequestHead(method, withBody, !withBody, head_));
-    if (client_.Http().keepsTranscript && SentHeaders().Replace(head_.View()) != 0) {
+    if (client_.Order().options.keepsTranscript && SentHeaders().Replace(head_.View()) != 0) {
         return client_.ReportFailure(kOutOfMemory);
     }
     Trace(head_.View());

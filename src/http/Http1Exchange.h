@@ -12,7 +12,7 @@ public:
 
 private:
     int Begin(std::string_view method, bool withBody) override;
-    bool FramesEmptyBody() const override { return client_.Http().useChunkedEncoding; }
+    bool FramesEmptyBody() const override { return client_.Order().options.useChunkedEncoding; }
     int SendBlock(std::string_view block, bool isLast) override;
     int Parse(std::string_view bytes) override;
     bool EndsAtClose() const override { return parser_.EndsAtClose(); }

@@ -49,6 +49,7 @@ TEST_F(SspiTest, LogsInWithEveryPackage) {
     } kCases[] = {
         {"Kerberos", "alice", "pässword", "HTTP/localhost", kAlice},
         {"KERBEROS", "EXAMPLE.TEST\\alice", "pässword", "host/localhost@EXAMPLE.TEST", kAlice},
+        {"Kerberos", "example\\alice", "pässword", "HTTP/localhost", kAlice},
         {"Negotiate", "OTHER\\alice@EXAMPLE.TEST", "pässword", "HTTP/localhost", kAlice},
         {"NTLM", "EX\\bob", "secret", "localhost", "EX\\bob"},
         {"ntlm", "EX\\bob", "secret", "host/localhost@EXAMPLE.TEST", "EX\\bob"},

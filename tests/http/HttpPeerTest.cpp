@@ -24,6 +24,8 @@ protected:
             "gzip on; gzip_types *; gzip_min_length 1;\n"
             "location /echo { return 200 \"$connection $http_x_n|$http_proxy_authorization\"; }\n"
             "location /small { client_max_body_size 1k; }\n"
+            "location /host { return 200 $host; }\n"
+            "location /away { return 302 https://127.0.0.1:$server_port/host; }\n"
             "location /headers { ";
         for (int i = 0; i < 20; ++i) {
             directives +=
@@ -109,6 +111,25 @@ TEST_F(NginxTest, Http2KeepsOneConnectionInStep) {
     EXPECT_EQ(
         client.Run(HttpAction::Post, Url(Http2, "/echo")),
         "151 Cannot upload PostData: PROTOCOL_ERROR: Send Data Frame with error state CLOSED.");
+}
+
+// A second name beside :authority would let two servers see two hosts.
+TEST_F(NginxTest, Http2NamesTheHostOnce) {
+    TestClient client;
+    for (const char* setting : {"HTTPVersion=2.0", "FollowRedirects=1", "Loglevel=3"}) {
+        client.Set(setting);
+    }
+    EXPECT_EQ(client.Fetch(HttpAction::Get, Url(Http2, "/host")), "localhost");
+    client.Set("OtherHeaders=hOST: other.test");
+    EXPECT_EQ(client.Fetch(HttpAction::Get, Url(Http2, "/host")), "other.test");
+    EXPECT_FALSE(Contains(client.Events({"Log"}), "Log(3,host:"));
+    // It was the name of the first server alone.
+    client.onEvent = [](std::string_view name, std::span<EventArgument> arguments) {
+        if (name == "SSLServerAuthentication") {
+            arguments.back().StoreNumber(1);  // the certificate is for localhost
+        }
+    };
+    EXPECT_EQ(client.Fetch(HttpAction::Get, Url(Http2, "/away")), "127.0.0.1");
 }
 
 TEST_F(NginxTest, Http2FallsBackOrFails) {
@@ -312,6 +333,7 @@ TEST(HttpPeerTest, PostFromAStreamLogsInWithEveryScheme) {
         {4, "DOMAIN\\alice", "UseSystemSSPI=False"},
         {4, "DOMAIN\\alice", "UseWinInet=True"},
         {5, "alice@EXAMPLE.TEST", "UseInternalKerberos=0"},
+        {5, "EXAMPLE\\alice", "UseInternalKerberos=0"},
         {5, "alice@EXAMPLE.TEST", "UseInternalKerberos=1"},
         {5, "alice@EXAMPLE.TEST", "UseWinInet=True"},
     };
@@ -332,6 +354,14 @@ TEST(HttpPeerTest, PostFromAStreamLogsInWithEveryScheme) {
         ASSERT_EQ(client.SetPassword("wrong"), 0);
         EXPECT_NE(client.Post(url), 0);
     }
+    // Without a ticket, Negotiate falls back to NTLM.
+    const std::string refusal = Reply("401 No", "WWW-Authenticate: Negotiate\r\n");
+    ReplyServer kerberosOnly({refusal, refusal});
+    TestClient client;
+    ASSERT_EQ(client.ReapplyAuthorization(5, "OTHER\\alice", "secret"), 0);
+    EXPECT_EQ(client.Run(HttpAction::Post, kerberosOnly.Url()),
+              "151 HTTP protocol error. 401 No. Negotiate got no Kerberos ticket for the user, who "
+              "must be written with the realm: user@EXAMPLE.COM.");
 }
 
 }  // namespace

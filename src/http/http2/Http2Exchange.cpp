@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "http/http2/Http2Names.h"
+#include "mime/headers/HeaderFields.h"
 
 namespace {
 
@@ -12,15 +13,22 @@ bool IsConnectionSpecificHeader(std::string_view name) {
     return HasToken("connection,keep-alive,proxy-connection,te,transfer-encoding,upgrade", name);
 }
 
+// A Host header of the host's own goes before the URL.
+std::string AuthorityOf(const HttpOrder& order) {
+    HeaderField own;
+    FindHeaderField(order.request.otherHeaders, "Host", own);
+    return own.value.empty() ? order.url.Authority(HttpUrl().DefaultPort())
+                             : std::string(own.value);
+}
+
 }  // namespace
 
 int Http2Exchange::BuildHttp2HeaderList(std::string_view method, bool withBody,
                                         HpackFields& fields) {
-    const HttpUrl& url = client_.Url();
     fields = {{":method", std::string(method)},
-              {":scheme", url.scheme},
+              {":scheme", client_.Order().url.scheme},
               {":path", RequestTarget()},
-              {":authority", url.Authority(HttpUrl().DefaultPort())}};
+              {":authority", AuthorityOf(client_.Order())}};
     SecretString block;
     RETURN_IF_ERROR(client_.BuildRequestHeaders(withBody, block));
     for (std::string_view lines = block.View(); !lines.empty();) {
@@ -32,7 +40,7 @@ int Http2Exchange::BuildHttp2HeaderList(std::string_view method, bool withBody,
             last.append(last.empty() ? "" : " ").append(value);
         }
     }
-    std::erase_if(fields, [](const HpackField& field) { return field.name == "Host"; });
+    std::erase_if(fields, [](const auto& field) { return EqualsNoCase(field.name, "Host"); });
     SentHeaders().Wipe();
     for (const HpackField& field : fields) {
         RETURN_IF_ERROR(SentHeaders().AppendAll({field.name, ": ", field.value, "\r\n"}));

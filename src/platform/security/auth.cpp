@@ -5,6 +5,7 @@
 #include <gssapi/gssapi.h>
 #include <gssapi/gssapi_ext.h>
 #include <krb5.h>
+#include <strings.h>
 
 #include "platform/security/SystemLibrary.h"
 
@@ -109,6 +110,14 @@ struct TypedName {
     std::string_view type;
 };
 
+// The mechanisms know realms alone. The short name of a domain is the first label of its realm.
+std::string RealmOfDomain(const std::string& domain) {
+    std::string realm;
+    const bool isShort = GetDefaultRealm(realm) == 0 &&
+                         strcasecmp(realm.substr(0, realm.find('.')).c_str(), domain.c_str()) == 0;
+    return isShort ? realm : domain;
+}
+
 TypedName NameOfAccount(const SecurityContext::Account& account, bool ntlm) {
     const std::string user(account.user), domain(account.domain);
     if (domain.empty()) {
@@ -117,7 +126,7 @@ TypedName NameOfAccount(const SecurityContext::Account& account, bool ntlm) {
     if (ntlm) {
         return {domain + '\\' + user, kUserName};
     }
-    return {user.find('@') == user.npos ? user + '@' + domain : user, kUserName};
+    return {user.find('@') == user.npos ? user + '@' + RealmOfDomain(domain) : user, kUserName};
 }
 
 TypedName NameOfTarget(std::string_view target, bool ntlm) {
