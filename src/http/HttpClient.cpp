@@ -124,8 +124,21 @@ int HttpClient::SendRaw(std::string_view bytes, std::string_view masked) {
 
 void HttpClient::OnFirewallResponse(std::string_view bytes) {
     if (Logs(1)) {
-        Log(1, {PrintableCopy(bytes)}, "FirewallResponse");
+        Log(1, {PrintableCopy(MaskHeaderLines(bytes))}, "FirewallResponse");
     }
+}
+
+// What we send comes masked.
+void HttpClient::RecordData(Direction direction, std::string_view bytes) {
+    if (direction == Direction::Sent || !IsRecording()) {
+        return TransferClient::RecordData(direction, bytes);
+    }
+    if (std::exchange(maskedConnection_, ConnectionSerial()) != ConnectionSerial()) {
+        transcriptMask_ = {};
+    }
+    const TlsChannel* tls = GetTlsChannel();
+    const bool isHttp2 = tls != nullptr && tls->NegotiatedProtocol() == "h2";
+    TransferClient::RecordData(direction, transcriptMask_.Mask(bytes, isHttp2));
 }
 
 void HttpClient::Observe(HttpStep step) {

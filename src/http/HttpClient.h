@@ -30,6 +30,7 @@
 #include "http/HttpText.h"
 #include "http/RequestBody.h"
 #include "http/reply/HttpResponse.h"
+#include "http/reply/TranscriptMask.h"
 #include "net/TransferClient.h"
 #include "runtime/text/TextHelpers.h"
 
@@ -177,6 +178,7 @@ protected:
     int FireDataIn(std::string_view bytes, bool endOfLine) override;
     int OnTransferProgress(std::int64_t bytesSent, int code) override;
     int SendRaw(std::string_view bytes, std::string_view masked) override;
+    void RecordData(Direction direction, std::string_view bytes) override;
     void OnFirewallResponse(std::string_view bytes) override;
     void CloseSocket(platform::CloseMode mode) override;
 
@@ -330,7 +332,9 @@ private:
     bool sendsKerberosToken_ = false;
     As2KerberosClient kerberos_;
 
-    std::string connectedRoute_;        // tells whether the open connection suits the next request
+    std::string connectedRoute_;  // tells whether the open connection suits the next request
+    TranscriptMask transcriptMask_;
+    std::uint64_t maskedConnection_ = 0;
     std::uint64_t keptConnection_ = 0;  // the serial of the last one that has carried a reply
     bool connectionHasLogin_ = false;   // it has carried the answer to a challenge of NTLM
     bool closedByPeer_ = false;

@@ -161,7 +161,7 @@ public:
     // Empties the transcript and opens its file, if one is named.
     [[nodiscard]] int StartRecording();
     bool IsRecording() const;
-    void RecordData(Direction direction, std::string_view bytes);
+    virtual void RecordData(Direction direction, std::string_view bytes);
 
     const SettingTable& GetSettingTable() const override;
 

@@ -275,7 +275,7 @@ TEST_F(FtpFaultsTest, NoTextAddsACommand) {
 }
 
 TEST_F(FtpFaultsTest, StrangersAndTracesGetNothing) {
-    FtpHost ftp(server_.Port(), {"RecordToString=True"});
+    FtpHost ftp(server_.Port(), {"RecordToString=on"});
     ASSERT_EQ(ftp.Call(FTP_ID(DO_CONFIG), "RecordToFile=" + ftp.folder.At("talk.txt")), 0);
     EXPECT_EQ(ftp.Fetch("whole").size(), 8000u);
     EXPECT_EQ(ftp.Command("BAIT"), "200 Untouched");

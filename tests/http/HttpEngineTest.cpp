@@ -192,7 +192,7 @@ TEST(HttpEngineTest, SystemProxyAndItsExceptions) {
 TEST(HttpEngineTest, NoLogHoldsASecret) {
     ReplyServer proxy({kOk});
     TestClient client;
-    for (const char* setting : {"Loglevel=3", "RecordToString=True", "ProxyServer=127.0.0.1",
+    for (const char* setting : {"Loglevel=3", "RecordToString=on", "ProxyServer=127.0.0.1",
                                 "ProxyUser=p", "ProxyPassword=secret"}) {
         client.Set(setting);
     }
@@ -205,6 +205,7 @@ TEST(HttpEngineTest, NoLogHoldsASecret) {
                              proxy.Authority() + "' with credentials 'p\\xxxxxx' (Basic),Info)"));
     EXPECT_TRUE(Contains(log, "\r\nAuthorization: Basic xxxxxxxxxxxx\r\n"));
     EXPECT_TRUE(Contains(log, "Log(3,fine,ResponseBody)"));
+    EXPECT_TRUE(Contains(log, "Set-Cookie: xxxx\r\nContent-Length"));
     EXPECT_FALSE(Contains(log, "secret") || Contains(log, "OnNlY3JldA") ||
                  Contains(log, "pzZWNyZXQ"))
         << log;

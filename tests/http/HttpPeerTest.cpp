@@ -167,7 +167,7 @@ TEST_F(NginxTest, KeptConnectionGoesWithItsCertificateRules) {
 
 TEST_F(NginxTest, InterruptFromEachEventOfHttp2) {
     TestClient client;
-    for (const char* setting : {"HTTPVersion=2.0", "Loglevel=3", "RecordToString=True"}) {
+    for (const char* setting : {"HTTPVersion=2.0", "Loglevel=3", "RecordToString=on"}) {
         client.Set(setting);
     }
     ASSERT_EQ(client.SetPostData(Noise(70000)), 0);

@@ -3,6 +3,9 @@
 #include "http/HttpTestTools.h"
 #include "http/ResponseLog.h"
 #include "http/reply/ResponseParser.h"
+#include "http/reply/TranscriptMask.h"
+
+using namespace std::string_literals;
 
 namespace {
 
@@ -24,6 +27,32 @@ std::string Parse(std::string_view bytes, std::size_t pieceSize) {
     ResponseParser parser(log, false);
     const int code = FeedInPieces(bytes, pieceSize, [&](auto piece) { return parser.Feed(piece); });
     return code != 0 ? std::to_string(code) : log.text + (parser.HasSurplus() ? "+" : "");
+}
+
+TEST(HttpResponseTest, TranscriptMasksSecretsWholeAndByteByByte) {
+    const struct {
+        bool isHttp2;
+        std::string bytes, shown;
+    } kCases[] = {
+        {false, "HTTP/1.1 200 OK\r\nset-cookie : a=b; c\r\n\td\r\nX: e\r\n f\r\n\r\n12:34",
+         "HTTP/1.1 200 OK\r\nset-cookie : xxxx x\r\n\tx\r\nX: e\r\n f\r\n\r\n12:34"},
+        // SETTINGS, HEADERS, DATA and CONTINUATION.
+        {true, "\0\0\0\4\0\0\0\0\0\0\0\3\1\4\0\0\0\1abc\0\0\2\0\0\0\0\0\1de\0\0\1\11\4\0\0\0\1f"s,
+         "\0\0\0\4\0\0\0\0\0\0\0\3\1\4\0\0\0\1xxx\0\0\2\0\0\0\0\0\1de\0\0\1\11\4\0\0\0\1x"s},
+    };
+    for (const auto& c : kCases) {
+        for (const std::size_t pieceSize : {c.bytes.size(), std::size_t{1}}) {
+            TranscriptMask mask;
+            std::string shown;
+            EXPECT_EQ(FeedInPieces(c.bytes, pieceSize,
+                                   [&](auto piece) {
+                                       shown += mask.Mask(piece, c.isHttp2);
+                                       return 0;
+                                   }),
+                      0);
+            EXPECT_EQ(shown, c.shown);
+        }
+    }
 }
 
 TEST(HttpResponseTest, ParserReadsWholeAndByteByByte) {

@@ -46,7 +46,8 @@ constexpr PropertyRow Password(int id) {
                                                                         "Password of the login");
 }
 constexpr PropertyRow User(int id) {
-    return Property<&MailClient::GetUser, &MailClient::SetUser>(id, "User", "Name of the login");
+    return Property<&MailClient::GetUser, &MailClient::SetUser>(
+        id, "User", "Name of the login: with NTLM DOMAIN\\user, with GSSAPI user@REALM");
 }
 
 // --- Headers ---

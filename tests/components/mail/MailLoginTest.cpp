@@ -61,7 +61,7 @@ TEST(MailLoginTest, EveryMechanismLogsInAndShowsNoSecret) {
                              << int(protocol) << " " << mechanism << " " << password);
                 const auto host = MakeHost(protocol, dovecot.Port(protocol), mechanism);
                 host->Config("Hello=me");
-                host->Config("RecordToString=True");
+                host->Config("RecordToString=on");
                 host->SetAccount("alice", password);
                 host->Config("AuthorizationIdentity=" + (mechanism == kXoauth2 ? password : ""));
                 const std::string outcome = host->Outcome(host->Connect());
