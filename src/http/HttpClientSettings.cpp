@@ -85,8 +85,7 @@ const SettingTable& HttpClient::GetSettingTable() const {
         FieldSetting<kRequest, &HttpRequest::cookiesOnce>(
             "HttpCookies", "",
             "The Cookie header of the next request alone, with its login and redirects, in place "
-            "of "
-            "the stored cookies"),
+            "of the stored cookies"),
         FunctionSetting<&Self::ConfigAccessors<&Self::GetHttpVersion, &Self::SetHttpVersion>>(
             "HTTPVersion", "1.1", "1.0, 1.1 or 2.0"),
         FieldSetting<kRequest, &HttpRequest::ifModifiedSince>("IfModifiedSince", "",
@@ -118,8 +117,7 @@ const SettingTable& HttpClient::GetSettingTable() const {
         FieldSetting<kHttp, &Http::postDataAfterNegotiate>(
             "PostDataAfterNegotiate", "True",
             "Asks a server for the challenge of Digest, NTLM or Negotiate (with HEAD) before it "
-            "gets "
-            "the body; off, the body goes at once, and again if it is refused"),
+            "gets the body; off, the body goes at once, and again if it is refused"),
         FunctionSetting<
             &Self::ConfigAccessors<&Self::GetProxyAuthorization, &Self::SetProxyAuthorization>>(
             "ProxyAuthorization", "", "The Proxy-Authorization header"),

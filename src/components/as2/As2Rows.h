@@ -70,8 +70,7 @@ constexpr auto Certificate(int firstId, const char* summary) {
         PartProperty<kSlot, &Slot::GetStore, &Slot::SetStore>(
             firstId + 1, kJoined<kName, "Store">.data(),
             "Name, file or content of the store with that certificate; its first one counts unless "
-            "a "
-            "subject is written behind it"),
+            "a subject is written behind it"),
         PartProperty<kSlot, &Slot::GetStorePassword, &Slot::SetStorePassword>(
             firstId + 2, kJoined<kName, "StorePassword">.data(), "Password of that store"),
         PartProperty<kSlot, &Slot::GetStoreType, &Slot::SetStoreType>(

@@ -90,8 +90,7 @@ constexpr MethodRow kMethods[] = {
     Method<&ReaderCore::CheckEndOfInput>(
         6, "CheckEndOfInput", {},
         "Fails when the input ended inside a segment, or an envelope never got its trailer. HL7 "
-        "and "
-        "VDA messages end here: call it behind the last piece only"),
+        "and VDA messages end here: call it behind the last piece only"),
     MissingMethod<702>(7),
     Method<&ReaderCore::HasXPath>(8, "HasXPath", {"path", "found"},
                                   "Tells whether the document tree has such a node"),
