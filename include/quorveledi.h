@@ -119,7 +119,8 @@ struct QuorvelEDI_StreamObject {
 QUORVELEDI_EXPORT int QuorvelEDI_Stream(QuorvelEDI_StreamObject* stream, int operation,
                                         void* arguments[], void* out);
 
-/* The fourteen functions of a component.
+/* The fourteen functions of a component. `index` picks one entry, from 0, of a property that its
+ * page calls "indexed"; in MLLPServer it is the ConnectionId. Other properties ignore it: pass 0.
  *
  * Get    answers texts and bytes (with their size in *length, if that is given) and integers;
  *        64-bit values go to *value.
@@ -127,9 +128,8 @@ QUORVELEDI_EXPORT int QuorvelEDI_Stream(QuorvelEDI_StreamObject* stream, int ope
  *        length of a text is 0; where it may hold NULs, it can be told.
  * Do     runs a method; its results replace the entries that follow its arguments, so the arrays
  *        have room for both.
- *        Do ignores a method that the component lacks, and answers 0. Set answers -1 there.
  * CheckIndex answers 280 for an index outside an indexed property.
- */
+ * Set answers -1 for a property that it can't write, and Do 0 for a method that isn't there. */
 #define QUORVELEDI_COMPONENT(name)                                                                 \
     QUORVELEDI_EXPORT int QuorvelEDI_##name##_StaticInit(void* module);                            \
     QUORVELEDI_EXPORT int QuorvelEDI_##name##_StaticDestroy(void);                                 \
