@@ -150,14 +150,16 @@ int Base32Encoder::Convert(Block& block) {
 // --- Decoding ---
 
 // Writes the whole bytes of the group. A character too many, which holds no bit of them, means that
-// the text was cut, and the group is worthless.
+// the text was cut, and the group is worthless. So do bits of another byte where no padding tells
+// that the text is whole: encoders leave them 0.
 void BaseDecoder::EndGroup(char*& out) {
     const int bitCount = characters_ * alphabet_.bitsPerCharacter;
-    if (bitCount % 8 < alphabet_.bitsPerCharacter) {
-        for (int shift = bitCount - 8; shift >= 0; shift -= 8) {
-            *out++ = static_cast<char>(bits_ >> shift);
-        }
+    const int spareBits = bitCount % 8;
+    const bool isWorthless = spareBits >= alphabet_.bitsPerCharacter;
+    for (int shift = bitCount - 8; shift >= 0 && !isWorthless; shift -= 8) {
+        *out++ = static_cast<char>(bits_ >> shift);
     }
+    wasCut_ |= isWorthless || (pads_ == 0 && (bits_ & ((1U << spareBits) - 1)) != 0);
     bits_ = 0;
     characters_ = 0;
     pads_ = 0;
@@ -205,7 +207,8 @@ int BaseDecoder::Convert(Block& block) {
     if (block.last) {
         EndGroup(block.out);
     }
-    return strict_ && block.last && sawForeign_ && !sawOwn_ ? kCodecBadBase64 : 0;
+    const bool hasNone = block.last && sawForeign_ && !sawOwn_;
+    return strict_ && (wasCut_ || hasNone) ? kCodecBadBase64 : 0;
 }
 
 // --- Texts ---

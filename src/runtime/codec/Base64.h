@@ -71,7 +71,8 @@ extern const BaseAlphabet kBase32HexAlphabet;
 class BaseDecoder : public BlockCodec {
 public:
     // Strict decoding fails with 26 for a foreign character, unless it is a blank or only other
-    // foreign characters follow it on its line; and for a text of foreign characters alone.
+    // foreign characters follow it on its line; for a text of foreign characters alone; and for one
+    // that was cut inside a group, as far as that shows. Whole groups and padding may be missing.
     BaseDecoder(const BaseAlphabet& alphabet, bool strict) : alphabet_(alphabet), strict_(strict) {}
 
     [[nodiscard]] int Convert(Block& block) override;
@@ -84,7 +85,7 @@ private:
     const BaseAlphabet& alphabet_;
     bool strict_;
     bool foreignOnLine_ = false;
-    bool sawForeign_ = false, sawOwn_ = false;
+    bool sawForeign_ = false, sawOwn_ = false, wasCut_ = false;
     std::uint64_t bits_ = 0;  // of the characters in the unfinished group
     int characters_ = 0;
     int pads_ = 0;

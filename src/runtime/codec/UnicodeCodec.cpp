@@ -90,6 +90,7 @@ int DecodeRun(const Utf7Form& form, std::string_view characters, std::u16string&
     ByteString run(characters);
     ByteString bytes;
     form.SwapSlash(run, ',', '/');
+    RETURN_IF_ERROR(run.Append("=="));  // the mark at its end tells that it is whole
     BaseDecoder decoder(kBase64Alphabet, true);
     RETURN_IF_ERROR(decoder.Update(run.View(), true, bytes));
     for (int i = 0; i + 1 < bytes.Length(); i += 2) {

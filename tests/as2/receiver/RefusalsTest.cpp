@@ -190,6 +190,8 @@ TEST(RefusalsTest, ADocumentThatDecodingWouldLose) {
         {base64 + "ISA*00*order~", 26},
         {base64 + std::string(128, '\xE4'), 26},  // no character of base64 at all
         {part(base64 + std::string(64, '\xE4') + "\r\n***"), 26},
+        {base64 + "b3JkZXIxM", 26},  // cut inside a group of four
+        {part(base64 + "b3JkZXIxM"), 26},
         // These lose nothing.
         {"\r\norder", 0, "order"},
         {"MIME-Version: 1.0\r\nX-Made-By: partner\r\n\r\norder", 0, "order"},

@@ -274,6 +274,7 @@ TEST(ImapScriptTest, AFooterBehindBase64IsDropped) {
         {line + "\r\n" + footer, abc},
         {"QQ==\r\nQUJD\r\nQg==", "AABCB"},  // some writers close each piece
         {line + "QU*D" + line, damaged},
+        {line + "QUJDQ", damaged},  // cut
         // Lines of any length are data, also where groups of four end with some of them.
         {"QUJDQU\r\nJDQUJD\r\nQUJDQU\r\nJDQUJD\r\nQUJD", Repeat("ABC", 7)},
         {"QUJDQU\r\n\r\nJDQUJD\r\n\r\nQUJDQU\r\n\r\nJDQUJD", Repeat("ABC", 6)},

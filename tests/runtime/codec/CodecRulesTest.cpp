@@ -75,6 +75,12 @@ TEST(CodecRulesTest, HandlesUnusualInput) {
         {"nothing but line ends", StrictBase64, " \r\n\r\n", 0, ""},
         {"two padded texts", StrictBase64, "YQ==\r\nYWI=\r\nYWJj", 0, "aababc"},
         {"text behind padding", StrictBase64, "YQ==YWJj", 26, "a"},
+        {"one character too many", StrictBase64, "QUJDQ", 26, "ABC"},
+        {"one character", StrictBase64, "Q", 26, ""},
+        {"one character and padding", StrictBase64, "QUJDQ===", 26, "ABC"},
+        {"a text without its padding", StrictBase64, "QUJDQUI", 0, "ABCAB"},
+        {"a cut inside the second byte", StrictBase64, "QUJDQU", 26, "ABCA"},  // of QUJDQUJD
+        {"careless bits before padding", StrictBase64, "QUJDQR==", 0, "ABCA"},
         {"foreign characters", LenientBase64, "Y*W\xFFJ-j=", 0, "abc"},
         {"one character too many", LenientBase64, "YWJjY", 0, "abc"},
         {"lines of odd length", Base32, "MZX\r\nW6YTBO\nI======", 0, "foobar"},
@@ -114,6 +120,7 @@ TEST(CodecRulesTest, HandlesUnusualInput) {
 
         {"a run that any character ends", Utf7, "+IKw.+- +IKw", 0, "\xE2\x82\xAC.+ \xE2\x82\xAC"},
         {"an open run", MailboxName, "a&IKw", 0, "a"},
+        {"a run of one character", MailboxName, "R&D-x", 26, ""},
         {"a foreign character in a run", MailboxName, "a&IK.w-", 26, ""},
         {"a bad digit", MakePunycodeDecoder, "ab-c!", -1, ""},
         {"a cut number", MakePunycodeDecoder, "bcher-kv", -1, ""},
