@@ -70,7 +70,8 @@ int SaslClient::RespondSecond(std::string_view challenge, SecretString& response
         case AuthMechanism::DigestMd5:
             return digest_.ParseChallenge(challenge);
         case AuthMechanism::Gssapi:
-            return socket_.GssSecurityLayerReply(response, challenge, account_.user.View());
+            return socket_.GssSecurityLayerReply(response, challenge,
+                                                 AccountName(account_.user.View()).user);
         case AuthMechanism::Xoauth2: {
             ByteString text;
             RETURN_IF_ERROR(DecodeBase64Line(challenge, text));

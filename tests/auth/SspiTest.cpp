@@ -38,7 +38,7 @@ protected:
     }
 
     peers::Kdc kdc_;
-    NtlmUsers users_{"EX:bob:secret\n"};
+    NtlmUsers users_{"EX:bob:secret\nEXAMPLE:bob:secret\n"};
     ObjectBase owner_;
     AuthTokenProvider provider_;
 };
@@ -49,7 +49,10 @@ TEST_F(SspiTest, LogsInWithEveryPackage) {
     } kCases[] = {
         {"Kerberos", "alice", "pässword", "HTTP/localhost", kAlice},
         {"KERBEROS", "EXAMPLE.TEST\\alice", "pässword", "host/localhost@EXAMPLE.TEST", kAlice},
-        {"Kerberos", "example\\alice", "pässword", "HTTP/localhost", kAlice},
+        {"Kerberos", "example.test\\alice", "pässword", "HTTP/localhost", kAlice},
+        {"Negotiate", "example\\alice", "pässword", "HTTP/localhost", kAlice},
+        // Without a ticket it is NTLM, which knows no realm.
+        {"Negotiate", "EXAMPLE\\bob", "secret", "HTTP/localhost", "EXAMPLE\\bob"},
         {"Negotiate", "OTHER\\alice@EXAMPLE.TEST", "pässword", "HTTP/localhost", kAlice},
         {"NTLM", "EX\\bob", "secret", "localhost", "EX\\bob"},
         {"ntlm", "EX\\bob", "secret", "host/localhost@EXAMPLE.TEST", "EX\\bob"},

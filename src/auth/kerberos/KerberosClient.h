@@ -16,7 +16,7 @@ public:
     void SetOwner(SocketBase& owner);
     std::uint32_t GetCodePage() const override;
 
-    // "user@REALM" or "REALM/user".
+    // "user@REALM", "REALM/user" or "DOMAIN\user".
     void SetUser(std::string_view text) { state_->profile.SetUser(text); }
     [[nodiscard]] int SetPassword(std::string_view text);
     // As in "HTTP/host". A keytab without keys of the user replaces it with its own principal.

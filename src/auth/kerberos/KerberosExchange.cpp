@@ -4,6 +4,7 @@
 #include "auth/kerberos/CredentialCache.h"
 #include "auth/kerberos/KdcErrors.h"
 #include "pki/asn1/DerElement.h"
+#include "platform/security/auth.h"
 #include "runtime/PacketBuffer.h"
 #include "runtime/codec/Escapes.h"
 
@@ -16,10 +17,14 @@ constexpr char kUnreadableReply[] = "The KDC's reply cannot be read.";
 }  // namespace
 
 void KerberosProfile::SetUser(std::string_view text) {
-    const std::string whole(text);
+    const AccountName name(text);
+    const std::string& whole = name.user;
     if (const std::size_t at = whole.find('@'); at != whole.npos) {
         user = whole.substr(0, at);
         realm = whole.substr(at + 1);
+    } else if (!name.domain.empty()) {
+        user = whole;
+        realm = platform::RealmOfDomain(name.domain);
     } else {
         const std::size_t slash = whole.find('/');
         realm = slash == whole.npos ? "" : whole.substr(0, slash);

@@ -19,7 +19,7 @@ struct KerberosProfile {
     // Only such a type may be chosen by what anybody can write: an error, or the open part of a
     // reply.
     bool Allows(int type) const { return std::ranges::find(encTypes, type) != encTypes.end(); }
-    // "user@REALM" or "REALM/user"; a bare name empties the realm.
+    // "user@REALM", "REALM/user" or "DOMAIN\user"; a bare name empties the realm.
     void SetUser(std::string_view text);
     KerberosPrincipal Client() const { return {user, realm}; }
     std::string EncTypeNames() const;  // joined by ","

@@ -51,6 +51,7 @@ const Functions* Library() {
 }
 
 // Object identifiers, as the content of their DER element.
+constexpr std::string_view kKerberos = "\x2A\x86\x48\x86\xF7\x12\x01\x02\x02";
 constexpr std::string_view kNtlm = "\x2B\x06\x01\x04\x01\x82\x37\x02\x02\x0A";
 constexpr std::string_view kUserName = "\x2A\x86\x48\x86\xF7\x12\x01\x02\x01\x01";
 constexpr std::string_view kHostBasedName = "\x2A\x86\x48\x86\xF7\x12\x01\x02\x01\x04";
@@ -61,7 +62,7 @@ constexpr struct {
     std::string_view oid;
 } kMechanisms[] = {
     {"negotiate", "\x2B\x06\x01\x05\x05\x02"},
-    {"kerberos", "\x2A\x86\x48\x86\xF7\x12\x01\x02\x02"},
+    {"kerberos", kKerberos},
     {"ntlm", kNtlm},
 };
 
@@ -110,14 +111,6 @@ struct TypedName {
     std::string_view type;
 };
 
-// The mechanisms know realms alone. The short name of a domain is the first label of its realm.
-std::string RealmOfDomain(const std::string& domain) {
-    std::string realm;
-    const bool isShort = GetDefaultRealm(realm) == 0 &&
-                         strcasecmp(realm.substr(0, realm.find('.')).c_str(), domain.c_str()) == 0;
-    return isShort ? realm : domain;
-}
-
 TypedName NameOfAccount(const SecurityContext::Account& account, bool ntlm) {
     const std::string user(account.user), domain(account.domain);
     if (domain.empty()) {
@@ -126,7 +119,7 @@ TypedName NameOfAccount(const SecurityContext::Account& account, bool ntlm) {
     if (ntlm) {
         return {domain + '\\' + user, kUserName};
     }
-    return {user.find('@') == user.npos ? user + '@' + RealmOfDomain(domain) : user, kUserName};
+    return {user.find('@') == user.npos ? user + '@' + domain : user, kUserName};
 }
 
 TypedName NameOfTarget(std::string_view target, bool ntlm) {
@@ -174,6 +167,18 @@ std::uint32_t GetDefaultRealm(std::string& realm) {
     return static_cast<std::uint32_t>(code);
 }
 
+std::string RealmOfDomain(const std::string& domain) {
+    std::string realm;
+    if (GetDefaultRealm(realm) == 0) {
+        for (const std::string& name : {realm, realm.substr(0, realm.find('.'))}) {
+            if (strcasecmp(name.c_str(), domain.c_str()) == 0) {
+                return realm;
+            }
+        }
+    }
+    return domain;
+}
+
 struct SecurityContext::State {
     gss_OID_desc mechanism{};
     bool ntlm = false;
@@ -219,9 +224,21 @@ SecurityContext::~SecurityContext() {
 }
 
 bool SecurityContext::Acquire(std::string_view package, const Account& account, bool serverSide) {
+    const std::string_view oid = FindMechanism(package);
+    if (account.domain.empty() || oid == kNtlm) {
+        return AcquireFor(oid, account, serverSide);
+    }
+    const std::string realm = RealmOfDomain(std::string(account.domain));
+    const Account inRealm{account.user, realm, account.password};
+    // Negotiate ends with NTLM where there is no ticket, and NTLM wants the domain as it is.
+    const bool takesRealm =
+        oid == kKerberos || realm == account.domain || AcquireFor(kKerberos, inRealm, serverSide);
+    return AcquireFor(oid, takesRealm ? inRealm : account, serverSide);
+}
+
+bool SecurityContext::AcquireFor(std::string_view oid, const Account& account, bool serverSide) {
     State& s = *state_;
     FreeCredentials();
-    const std::string_view oid = FindMechanism(package);
     if (!s.Require(HasSecurityLibrary(), GSS_S_UNAVAILABLE) ||
         !s.Require(!oid.empty(), GSS_S_BAD_MECH)) {
         return false;

@@ -16,6 +16,10 @@ bool HasSecurityLibrary();
 // 0, or the library's code when no realm is configured; 0xFFFFFFFF without the library.
 [[nodiscard]] std::uint32_t GetDefaultRealm(std::string& realm);
 
+// Of "DOMAIN\user": the default realm, if the domain is its name or the first label of that, in any
+// case. Another domain passes for a realm.
+std::string RealmOfDomain(const std::string& domain);
+
 // One credential and one exchange that is made with it. Operations answer false when they fail,
 // and Status and Message then say why.
 class SecurityContext {
@@ -64,6 +68,8 @@ public:
     const std::string& Message() const;
 
 private:
+    bool AcquireFor(std::string_view oid, const Account& account, bool serverSide);
+
     struct State;
     std::unique_ptr<State> state_;
 };

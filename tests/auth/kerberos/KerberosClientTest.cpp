@@ -104,8 +104,11 @@ TEST_F(KerberosClientTest, LogsInWithBothSidesAtTheirDefaults) {
     }
 
     owner_.log.clear();
-    client_.SetUser("EXAMPLE.TEST/bob/admin");
-    EXPECT_EQ(LogIn(), "bob/admin@EXAMPLE.TEST");
+    for (const char* user : {"EXAMPLE.TEST/bob/admin", "EXAMPLE.TEST\\bob/admin",
+                             "example\\bob/admin", "OTHER\\bob/admin@EXAMPLE.TEST"}) {
+        client_.SetUser(user);
+        EXPECT_EQ(LogIn(), "bob/admin@EXAMPLE.TEST") << user;
+    }
     EXPECT_FALSE(Logged("KRB_ERROR"));
 
     const std::string token(client_.GetToken());

@@ -62,7 +62,7 @@ TEST(MailLoginTest, EveryMechanismLogsInAndShowsNoSecret) {
                 const auto host = MakeHost(protocol, dovecot.Port(protocol), mechanism);
                 host->Config("Hello=me");
                 host->Config("RecordToString=on");
-                host->SetAccount("alice", password);
+                host->SetAccount(mechanism == kGssapi ? "EXAMPLE\\alice" : "alice", password);
                 host->Config("AuthorizationIdentity=" + (mechanism == kXoauth2 ? password : ""));
                 const std::string outcome = host->Outcome(host->Connect());
                 EXPECT_EQ(outcome == "0", password == "secret") << outcome << "\n" << host->trace;
