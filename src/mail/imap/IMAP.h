@@ -278,6 +278,8 @@ private:
     int SortMessageSet(bool holdsUids);
     int SendSearch(const std::string& command);
     int SendWithLiterals(std::string_view command, Takes takes);
+    // The literal, and what follows it, is then the next line.
+    int SendUpToLiteral(std::string_view start, std::size_t length, Takes takes);
     std::string OnMessages(std::string_view command, std::string_view set) const;
     int Store(std::string_view sign, std::string_view flags);
     int Copy();
@@ -301,6 +303,7 @@ private:
     int EnsureSession() { return IsConnected() && loggedIn_ ? 0 : OpenAndLogIn(); }
     int OpenAndLogIn();
     int LogIn();
+    int LogInByPassword(std::string_view user, std::string_view password);
     int LogOut();
     int IdleBlocking();
     int EndBlockingIdle();

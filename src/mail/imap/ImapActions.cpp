@@ -229,18 +229,20 @@ int IMAP::SendWithLiterals(std::string_view command, Takes takes) {
             continue;
         }
         const std::string text = quoted.Text();
-        const std::string length = "{" + std::to_string(text.size()) + "}";
-        RETURN_IF_ERROR(SendLine(CommandLine(std::string(command.substr(0, at)) + length)));
-        RETURN_IF_ERROR(ReadUntilAnswer(takes, true));
-        if (!IsContinuation()) {
-            return ReportFailure(kImapRefused, reader_.Response());
-        }
+        RETURN_IF_ERROR(SendUpToLiteral(command.substr(0, at), text.size(), takes));
         Trace(mail_events::kSent, text);
         RETURN_IF_ERROR(SendData(text));
         command.remove_prefix(at + quoted.raw.size());
         at = 0;
     }
     return SendTagged(CommandLine(command), takes);
+}
+
+int IMAP::SendUpToLiteral(std::string_view start, std::size_t length, Takes takes) {
+    const std::string announced = "{" + std::to_string(length) + "}";
+    RETURN_IF_ERROR(SendLine(CommandLine(std::string(start) + announced)));
+    RETURN_IF_ERROR(ReadUntilAnswer(takes, true));
+    return IsContinuation() ? 0 : ReportFailure(kImapRefused, reader_.Response());
 }
 
 std::string IMAP::OnMessages(std::string_view command, std::string_view set) const {

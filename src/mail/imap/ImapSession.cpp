@@ -1,5 +1,6 @@
 // Connecting, logging in, and the two forms of IDLE.
 #include "mail/imap/IMAP.h"
+#include "runtime/text/CharacterSets.h"
 
 namespace {
 
@@ -47,13 +48,8 @@ int IMAP::ReadGreeting() {
 
 int IMAP::LogIn() {
     switch (Mechanism()) {
-        case AuthMechanism::Login: {
-            SecretString password;
-            RETURN_IF_ERROR(QuotePassword(Account().password.View(), password));
-            const std::string start = NextTag() + "LOGIN " + QuoteImapString(Account().user.View());
-            return SendTagged(CommandLine::WithSecretArgument(start, password.View()),
-                              Takes::Nothing);
-        }
+        case AuthMechanism::Login:
+            return LogInByPassword(Account().user.View(), Account().password.View());
         case AuthMechanism::DigestMd5:
             return Authenticate(NextTag() + "AUTHENTICATE",
                                 std::string("imap/") + GetRemoteAddressText(), false);
@@ -67,6 +63,19 @@ int IMAP::LogIn() {
         default:
             return 0;
     }
+}
+
+int IMAP::LogInByPassword(std::string_view user, std::string_view password) {
+    const std::string start = NextTag() + "LOGIN ";
+    if (HasHighBitBytes(user) || HasHighBitBytes(password)) {
+        RETURN_IF_ERROR(SendUpToLiteral(start, user.size(), Takes::Nothing));
+        RETURN_IF_ERROR(SendUpToLiteral(std::string(user) + " ", password.size(), Takes::Nothing));
+        return SendTagged(CommandLine(password, {}, 0), Takes::Nothing);
+    }
+    SecretString quoted;
+    RETURN_IF_ERROR(QuotePassword(password, quoted));
+    return SendTagged(CommandLine::WithSecretArgument(start + QuoteImapString(user), quoted.View()),
+                      Takes::Nothing);
 }
 
 int IMAP::ReadSaslReply(SaslTurn& turn, std::string& challenge) {

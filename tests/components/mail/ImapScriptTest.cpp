@@ -114,6 +114,16 @@ TEST(ImapScriptTest, AnyMethodLogsInAgainAfterARefusal) {
               "|x0000 LOGIN \"alice\" \"right\"\r\nx0001 NOOP\r\n");
 }
 
+// Some servers refuse a quoted string with other characters than ASCII.
+TEST(ImapScriptTest, AnAccountOutsideAsciiTravelsAsLiterals) {
+    const Dialogue server = Dialogue::Imap({{"{", "+ go\r\n"}, {"sécret", "x0000 OK\r\n"}});
+    ImapHost imap(server.Port());
+    imap.SetAccount("älice", "sécret");
+    EXPECT_EQ(imap.Outcome(imap.Connect()), "0");
+    EXPECT_EQ(server.Heard(), "|x0000 LOGIN {6}\r\nälice {7}\r\nsécret\r\n");
+    EXPECT_FALSE(Contains(imap.trace, "sécret"));
+}
+
 TEST(ImapScriptTest, NoTextAddsACommandOrAHeader) {
     const Dialogue server = Dialogue::Imap({{"APPEND", "* 1 EXISTS\r\n+ go\r\n"},
                                             {"end", "x0002 OK\r\n"},
