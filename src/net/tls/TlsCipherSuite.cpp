@@ -36,33 +36,28 @@ constexpr ExchangeRow kExchanges[] = {
 };
 
 // With the protection of records up to TLS 1.2, and in TLS 1.3.
-struct CipherRow {
+struct RecordCipher {
     std::string_view name;
-    BulkCipher cipher;
+    CipherId cipher;
     int keyBits;
     TlsHash hash;
     std::optional<RecordProtection> usual, inTls13 = {};
 };
 using enum RecordProtection;
-constexpr CipherRow kCiphers[] = {
-    {"RC4_128_MD5", BulkCipher::Rc4, 128, TlsHash::Md5, Rc4Md5},
-    {"RC4_128_SHA", BulkCipher::Rc4, 128, TlsHash::Sha1, Rc4Sha1},
-    {"DES40_CBC_SHA", BulkCipher::Des, 40, TlsHash::Sha1, CbcSha1},
-    {"DES_CBC_SHA", BulkCipher::Des, 64, TlsHash::Sha1, CbcSha1},
-    {"3DES_EDE_CBC_SHA", BulkCipher::TripleDes, 192, TlsHash::Sha1, CbcSha1},
-    {"AES_128_CBC_SHA", BulkCipher::Aes, 128, TlsHash::Sha1, CbcSha1},
-    {"AES_256_CBC_SHA", BulkCipher::Aes, 256, TlsHash::Sha1, CbcSha1},
-    {"AES_128_CBC_SHA256", BulkCipher::Aes, 128, TlsHash::Sha256, CbcSha256},
-    {"AES_256_CBC_SHA256", BulkCipher::Aes, 256, TlsHash::Sha256, CbcSha256},
-    {"AES_256_CBC_SHA384", BulkCipher::Aes, 256, TlsHash::Sha384, CbcSha384},
-    {"AES_128_GCM_SHA256", BulkCipher::AesGcm, 128, TlsHash::Sha256, Tls12Gcm, Tls13Gcm},
-    {"AES_256_GCM_SHA384", BulkCipher::AesGcm, 256, TlsHash::Sha384, Tls12Gcm, Tls13Gcm},
-    {"CHACHA20_POLY1305_SHA256",
-     BulkCipher::ChaCha20Poly1305,
-     256,
-     TlsHash::Sha256,
-     {},
-     Tls13ChaCha},
+constexpr RecordCipher kRecordCiphers[] = {
+    {"RC4_128_MD5", CipherId::Rc4, 128, TlsHash::Md5, Rc4Md5},
+    {"RC4_128_SHA", CipherId::Rc4, 128, TlsHash::Sha1, Rc4Sha1},
+    {"DES40_CBC_SHA", CipherId::Des, 40, TlsHash::Sha1, CbcSha1},
+    {"DES_CBC_SHA", CipherId::Des, 64, TlsHash::Sha1, CbcSha1},
+    {"3DES_EDE_CBC_SHA", CipherId::TripleDes, 192, TlsHash::Sha1, CbcSha1},
+    {"AES_128_CBC_SHA", CipherId::Aes, 128, TlsHash::Sha1, CbcSha1},
+    {"AES_256_CBC_SHA", CipherId::Aes, 256, TlsHash::Sha1, CbcSha1},
+    {"AES_128_CBC_SHA256", CipherId::Aes, 128, TlsHash::Sha256, CbcSha256},
+    {"AES_256_CBC_SHA256", CipherId::Aes, 256, TlsHash::Sha256, CbcSha256},
+    {"AES_256_CBC_SHA384", CipherId::Aes, 256, TlsHash::Sha384, CbcSha384},
+    {"AES_128_GCM_SHA256", CipherId::AesGcm, 128, TlsHash::Sha256, Tls12Gcm, Tls13Gcm},
+    {"AES_256_GCM_SHA384", CipherId::AesGcm, 256, TlsHash::Sha384, Tls12Gcm, Tls13Gcm},
+    {"CHACHA20_POLY1305_SHA256", CipherId::ChaCha20Poly1305, 256, TlsHash::Sha256, {}, Tls13ChaCha},
 };
 
 // A name whose parts are not listed, or whose records nobody can protect, does not compile.
@@ -71,7 +66,7 @@ consteval TlsCipherSuite Suite(std::uint16_t id, std::string_view name) {
     while (!name.starts_with(exchange->prefix)) {
         ++exchange;
     }
-    const CipherRow* row = kCiphers;
+    const RecordCipher* row = kRecordCiphers;
     while (row->name != name.substr(exchange->prefix.size())) {
         ++row;
     }
@@ -196,6 +191,11 @@ int DigestLength(TlsHash hash) {
     return HashDigestLength(static_cast<int>(hash));
 }
 
+bool TlsCipherSuite::IsAead() const {
+    const StreamEngine* const stream = FindCipher(cipher)->stream;
+    return stream != nullptr && stream->finish != nullptr;
+}
+
 bool TlsCipherSuite::IsEcdhe() const {
     return IsOneOf(keyExchange, {EcdheEcdsa, EcdheRsa});
 }
@@ -244,11 +244,8 @@ bool TlsCipherSuite::IsNamedIn(std::string_view list) const {
     return false;
 }
 
-std::string_view TlsCipherSuite::CipherName() const {
-    // In the order of BulkCipher.
-    static constexpr std::string_view kNames[] = {"RC4", "DES",     "3DES",
-                                                  "AES", "AES-GCM", "CHACHA20-POLY1305"};
-    return kNames[static_cast<int>(cipher)];
+std::string TlsCipherSuite::CipherName() const {
+    return UpperCased(FindCipher(cipher)->names[0]);
 }
 
 std::string_view TlsCipherSuite::KeyExchangeName() const {
@@ -274,10 +271,8 @@ int TlsCipherSuite::RecordIvLength() const {
     if (keyExchange == None) {
         return 12;
     }
-    if (cipher == BulkCipher::Rc4) {
-        return 0;
-    }
-    return cipher == BulkCipher::Des || cipher == BulkCipher::TripleDes ? 8 : 16;
+    const CipherRow& row = *FindCipher(cipher);
+    return row.blocks == nullptr ? 0 : row.blockBits / 8;
 }
 
 TlsHash TlsCipherSuite::PrfHash(TlsVersion version) const {

@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "crypto/symmetric/cipher/CipherEngines.h"
 #include "net/tls/TlsProtocol.h"
 
 // The values are the algorithm ids of HashObject.
@@ -42,8 +43,6 @@ enum class KeyExchange {
     EcdhAnon,
 };
 
-enum class BulkCipher { Rc4, Des, TripleDes, Aes, AesGcm, ChaCha20Poly1305 };
-
 // How records are protected. MakeCipherState has a state for each.
 enum class RecordProtection {
     Rc4Md5,
@@ -60,13 +59,13 @@ struct TlsCipherSuite {
     std::uint16_t id;
     std::string_view name;
     KeyExchange keyExchange;
-    BulkCipher cipher;
+    CipherId cipher;
     int keyLength;  // in bytes, as taken from the key block
     TlsHash macHash;
     RecordProtection protection;
     TlsVersion minimumVersion;
 
-    bool IsAead() const { return cipher >= BulkCipher::AesGcm; }
+    bool IsAead() const;
     bool IsEcdh() const { return keyExchange >= KeyExchange::EcdheEcdsa; }
     bool IsEcdhe() const;
     // The server's certificate holds the key of the exchange.
@@ -82,13 +81,13 @@ struct TlsCipherSuite {
     // The list holds names in upper case; only a whole name counts.
     bool IsNamedIn(std::string_view list) const;
 
-    std::string_view CipherName() const;
+    std::string CipherName() const;
     std::string_view KeyExchangeName() const;
     std::string_view MacName() const { return HashName(macHash); }
     // The name and the id, as events show them.
     std::string Label() const;
 
-    // 12 for TLS 1.3, else the block length of the cipher; 0 for RC4.
+    // 12 for TLS 1.3, else the block length of the cipher; 0 for a stream cipher.
     int RecordIvLength() const;
     // The length of the key that the cipher gets: an export suite stretches its 40 bits.
     int ExportKeyLength() const { return IsExport() ? 8 : keyLength; }

@@ -1,5 +1,7 @@
 #include "net/tls/TlsSettingLists.h"
 
+#include <algorithm>
+
 #include <gtest/gtest.h>
 
 #include "net/tls/TlsCipherSuite.h"
@@ -9,10 +11,13 @@ using Ids = std::vector<std::uint16_t>;
 
 TEST(TlsSettingListsTest, TheOfferFollowsListVersionAndMask) {
     const Ids all = BuildCipherSuiteList("*", kTls12, false, 0xFC0);
-    EXPECT_EQ(all.size(), 58u);
+    EXPECT_EQ(std::ssize(all), std::ranges::count_if(DefaultCipherSuites(), [](const auto& suite) {
+                  return suite.name.find("_WITH_") != suite.name.npos &&
+                         suite.name.find("EXPORT") == suite.name.npos;
+              }));
     EXPECT_EQ(all.front(), 0xC02C);
     EXPECT_EQ(all.back(), 0x0005);
-    EXPECT_EQ(BuildCipherSuiteList("*", kTls13, true, 0x3C00).size(), 64u);
+    EXPECT_EQ(BuildCipherSuiteList("*", kTls13, true, 0x3C00).size(), DefaultCipherSuites().size());
     EXPECT_EQ(BuildCipherSuiteList("*", kTls13, false, 0x3000), (Ids{0x1302, 0x1303, 0x1301}));
     constexpr char kList[] =
         "TLS_RSA_WITH_RC4_128_MD5;NONSENSE; TLS_RSA_WITH_AES_128_CBC_SHA256;"

@@ -118,7 +118,7 @@ private:
 class CbcChain {
 public:
     CbcChain(const TlsCipherSuite& suite, const RecordKeys& keys, RecordDirection direction)
-        : engine_(*FindCipher(IdOf(suite.cipher))->blocks), blockLength_(keys.iv.size()) {
+        : engine_(*FindCipher(suite.cipher)->blocks), blockLength_(keys.iv.size()) {
         const bool isForward = direction == RecordDirection::Write;
         engine_.setKey(state_, {BytesOf(keys.key), static_cast<int>(keys.key.size()),
                                 static_cast<int>(blockLength_),
@@ -151,13 +151,6 @@ public:
     }
 
 private:
-    static CipherId IdOf(BulkCipher cipher) {
-        if (cipher == BulkCipher::Aes) {
-            return CipherId::Aes;
-        }
-        return cipher == BulkCipher::Des ? CipherId::Des : CipherId::TripleDes;
-    }
-
     const BlockEngine& engine_;
     const std::size_t blockLength_;
     Wiped<CipherState> state_;
