@@ -2,6 +2,7 @@
 // of tables, and a line for each component with its standard.
 #include "component/Exports.h"
 #include "edi/engine/EdiEvents.h"
+#include "edi/engine/standards/StandardNumbers.h"
 #include "edi/translate/EdiTranslatorCore.h"
 
 namespace {
@@ -76,6 +77,7 @@ std::unique_ptr<ObjectBase> CreateTranslator() {
 
 template <StandardId kStandard>
 constexpr ComponentType TranslatorType(const char* name) {
+    static_assert(FindStandard(&StandardNumbers::id, kStandard) != nullptr);
     return {name, CreateTranslator<kStandard>, kProperties, kMethods, edi_events::kInputEvents};
 }
 

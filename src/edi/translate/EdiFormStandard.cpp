@@ -5,6 +5,7 @@
 
 #include "edi/engine/standards/EdifactStandard.h"
 #include "edi/engine/standards/Hl7Standard.h"
+#include "edi/engine/standards/StandardNumbers.h"
 #include "edi/schema/SchemaModel.h"
 #include "edi/translate/FormCharacters.h"
 #include "runtime/text/TextHelpers.h"
@@ -186,18 +187,17 @@ int EdiFormStandard::ReadDelimiters(std::string_view text) {
 }
 
 bool EdiFormStandard::StartDocument(std::string_view firstElement, bool hasElements) {
-    static constexpr StandardId kNamedByHeader[] = {StandardId::X12, StandardId::Edifact,
-                                                    StandardId::Tradacoms, StandardId::Hl7};
     if (hasElements) {
         inner_ = nullptr;
-        for (const StandardId id : kNamedByHeader) {
-            if (firstElement.starts_with(TableOf(id).tags[0])) {
-                SelectInnerStandard(id);
+        for (const StandardNumbers& row : kStandardNumbers) {
+            const StandardTable& table = TableOf(row.id);
+            if (!IsForm(row.id) && table.headerInData && firstElement.starts_with(table.tags[0])) {
+                SelectInnerStandard(row.id);
             }
         }
     }
     const bool mayBeEmpty =
-        inner_ != nullptr && (inner_->Id() == StandardId::Hl7 || !inner_->HasHeaderInData());
+        inner_ != nullptr && (inner_->Table().envelopesAreOptional || !inner_->HasHeaderInData());
     if (inner_ == nullptr || (!hasElements && !mayBeEmpty)) {
         return false;
     }

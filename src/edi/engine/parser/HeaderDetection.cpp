@@ -123,9 +123,13 @@ EdiParser::HeaderEnd EdiParser::DetectFormat(char byte) {
             return DetectEdifactHeader(byte);
         case StandardId::Tradacoms:
             return DetectTerminator(byte);
-        default:
-            return HeaderEnd::No;
+        case StandardId::Vda:
+        case StandardId::Hl7:
+        case StandardId::XmlInput:
+        case StandardId::JsonInput:
+            break;
     }
+    return HeaderEnd::No;
 }
 
 // An ISA has 106 bytes. Partners also send it unpadded, or with values that are too long; then

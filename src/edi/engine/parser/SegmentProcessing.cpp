@@ -336,8 +336,8 @@ int EdiParser::ValidateSegment(const EdiSegment& segment, int structureFindings)
     if (segment.Definition() == nullptr || !hook_.WantsFindings()) {
         return 0;
     }
-    // In HL7 an empty last field is as good as none.
-    const bool mayTrail = allowTrailingSeparator || EnvelopeStandard().Id() == StandardId::Hl7;
+    const bool mayTrail =
+        allowTrailingSeparator || EnvelopeStandard().Table().lastElementMayBeEmpty;
     if (structureFindings < 0 || (structureFindings > 0 && repeatsFindings)) {
         RETURN_IF_ERROR(ValidateSegmentElements(
             segment, EnvelopeStandard().DefinitionToCheck(segment), &hook_, mayTrail));

@@ -212,7 +212,6 @@ std::unique_ptr<EdiStandard> MakeEdiStandard(StandardId id) {
             return std::make_unique<XmlInputStandard>();
         case StandardId::JsonInput:
             return std::make_unique<JsonInputStandard>();
-        default:
-            return nullptr;
     }
+    return nullptr;
 }

@@ -66,6 +66,9 @@ struct StandardTable {
     SegmentLayout headerLayout = SegmentLayout::Delimited;  // of headers that name delimiters
     bool everyHeaderNamesDelimiters = false;                // not only that of the interchange
     bool segmentsAreLines = false;                          // and any other line is text
+    // Messages may stand alone: a header without elements is none, and has no trailer.
+    bool envelopesAreOptional = false;
+    bool lastElementMayBeEmpty = false;  // whatever the host has chosen
     // Whether messages outside groups are counted one by one, and not as one group.
     bool countsMessages = false;
     std::array<BinarySegment, 2> binarySegments = {};

@@ -17,6 +17,7 @@ inline constexpr StandardNumbers kStandardNumbers[] = {
     {StandardId::Tradacoms, 2, 4},  {StandardId::Vda, 3, 5},     {StandardId::Hl7, 4, 6},
     {StandardId::JsonInput, -1, 1},
 };
+static_assert(std::size(kStandardNumbers) == kStandardCount);
 
 // The row whose field has that value; null when there is none.
 template <class Number>

@@ -111,6 +111,8 @@ constexpr StandardTable kHl7{
     .headerLayout = SegmentLayout::Hl7Header,
     .everyHeaderNamesDelimiters = true,
     .segmentsAreLines = true,
+    .envelopesAreOptional = true,
+    .lastElementMayBeEmpty = true,
 };
 
 }  // namespace
@@ -125,7 +127,10 @@ const StandardTable& TableOf(StandardId id) {
             return kVda;
         case StandardId::Hl7:
             return kHl7;
-        default:
-            return kX12;
+        case StandardId::X12:
+        case StandardId::XmlInput:
+        case StandardId::JsonInput:
+            break;
     }
+    return kX12;
 }

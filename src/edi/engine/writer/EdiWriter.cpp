@@ -306,8 +306,8 @@ int EdiWriter::EndFunctionalGroup() {
         return ReportFailure(kNoOpenGroup);
     }
     level_ = Level::Interchange;
-    if (Standard().Id() == StandardId::Hl7) {
-        return WriteHl7Trailer(Level::Group);
+    if (Standard().Table().envelopesAreOptional) {
+        return WriteOptionalTrailer(Level::Group);
     }
     return WriteTrailer(
         Standard().BuildGroupTrailer(HeaderOf(Level::Group), pending_, transactions_));
@@ -339,8 +339,8 @@ int EdiWriter::EndAllLevels() {
         return 0;
     }
     level_ = Level::None;
-    if (Standard().Id() == StandardId::Hl7) {
-        return WriteHl7Trailer(Level::Interchange);
+    if (Standard().Table().envelopesAreOptional) {
+        return WriteOptionalTrailer(Level::Interchange);
     }
     const EdiSegment& header = HeaderOf(Level::Interchange);
     if (header.Tag().empty() || !Standard().HasInterchangeTrailer()) {
@@ -351,7 +351,7 @@ int EdiWriter::EndAllLevels() {
 }
 
 // Only behind a header that was written. A trailer that was copied has emptied its header.
-int EdiWriter::WriteHl7Trailer(Level level) {
+int EdiWriter::WriteOptionalTrailer(Level level) {
     const EdiSegment& header = HeaderOf(level);
     if (header.ElementCount() == 0) {
         return 0;

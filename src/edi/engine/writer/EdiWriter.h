@@ -145,7 +145,7 @@ private:
     int CloseLevelsAbove(Level level);
     int EndDocument();
     int EndAllLevels();
-    int WriteHl7Trailer(Level level);
+    int WriteOptionalTrailer(Level level);
     int WriteTrailer(int built);
 
     int CheckLevel(const SegmentStart& start);

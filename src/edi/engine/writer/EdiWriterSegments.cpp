@@ -151,9 +151,7 @@ int EdiWriter::Flush() {
     if (!HasPendingSegment()) {
         return 0;
     }
-    // HL7 messages may stand alone: a header around them without elements is not meant to be
-    // written.
-    if (pending_.ElementCount() == 0 && Standard().Id() == StandardId::Hl7 &&
+    if (pending_.ElementCount() == 0 && Standard().Table().envelopesAreOptional &&
         Standard().Classify(pending_.Tag()) < Envelope::TransactionHeader) {
         pending_.Reset();
         return 0;
@@ -268,7 +266,7 @@ void EdiWriter::NoteWritten(const EdiSegment& segment) {
     if (level_ != Level::None && segment.Tag() == HeaderOf(level_).Tag()) {
         HeaderOf(level_) = segment;
     }
-    if (Standard().Id() != StandardId::Hl7) {
+    if (!Standard().Table().envelopesAreOptional) {
         return;
     }
     const Envelope which = Standard().Classify(segment.Tag());
