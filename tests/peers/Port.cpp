@@ -9,6 +9,8 @@
 #include <sys/socket.h>
 #include <sys/un.h>
 
+#include "peers/Process.h"
+
 namespace peers {
 
 namespace {
@@ -20,6 +22,7 @@ constexpr int kAttempts = 1000;
 
 // States in the system's tables of sockets.
 constexpr unsigned kAnyState = 0;
+constexpr unsigned kPeerHasClosed = 0x08;
 constexpr unsigned kListening = 0x0A;
 
 bool HasSocket(const std::string& protocol, int port, unsigned wantedState) {
@@ -64,6 +67,10 @@ Port::Port() : claim_(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
 bool Port::IsServed(Transport transport) const {
     return (transport == Transport::Udp || HasSocket("tcp", number_, kListening)) &&
            (transport == Transport::Tcp || HasSocket("udp", number_, kAnyState));
+}
+
+void AwaitEndOfClosedClients(int port) {
+    EXPECT_TRUE(WaitUntil([&] { return !HasSocket("tcp", port, kPeerHasClosed); }));
 }
 
 }  // namespace peers

@@ -21,4 +21,8 @@ private:
     int number_ = 0;
 };
 
+// Waits until the server on this port has done with the clients that have closed: on a busy machine
+// it may still have to read what they sent before they gave up.
+void AwaitEndOfClosedClients(int port);
+
 }  // namespace peers

@@ -23,6 +23,7 @@ public:
 
     int Port() const override { return server_.Port(); }
     void Begin(Ending ending) override {
+        peers::AwaitEndOfClosedClients(Port());
         static constexpr const char* kEndings[] = {"well", "refused", "cut", "silent", "well"};
         const std::string line =
             std::string(kEndings[static_cast<int>(ending)]) + " " + std::to_string(++jobs_) + "\n";

@@ -36,6 +36,7 @@ public:
 
     int Port() const override { return peer_.Port(); }
     void Begin(Ending ending) override {
+        peers::AwaitEndOfClosedClients(Port());
         const std::lock_guard lock(mutex_);
         ending_ = ending;
         received_.clear();
