@@ -281,6 +281,11 @@ private:
     std::string NtlmTarget(const std::string& host) const;
     int BuildToken(HttpLogin& login, std::string_view target, bool log);
     int BuildNegotiateToken(bool log);
+    // Negotiate then goes on with NTLM, and the refusal of that names no reason.
+    bool LacksTicket() const {
+        return server_.scheme == AuthScheme::Negotiate && !server_.user.empty() &&
+               !sendsKerberosToken_;
+    }
     int RefreshLogins();
     int SignWithDigest(HttpLogin& login);
     int HashBody(Md5Context& hash);

@@ -9,9 +9,6 @@ namespace {
 
 constexpr Failure kCannotOpenAttachedFile{302, "Can't open AttachedFile."};
 constexpr Failure kWorkerCannotOpenFile{302, "Can't open attached file for reading."};
-constexpr char kLacksTicket[] =
-    " Negotiate got no Kerberos ticket for the user, who must be written with the realm: "
-    "user@EXAMPLE.COM.";
 // What an asynchronous action waits for each step, once it has begun to send.
 constexpr int kAsynchronousTimeoutSeconds = 10;
 
@@ -400,11 +397,9 @@ HttpClient::Sequel HttpClient::ChooseSequel() const {
 int HttpClient::ReportStatus() {
     hasFailedByStatus_ = true;
     const bool ofProxy = response_.statusCode == 407;
-    const bool lacksTicket = response_.statusCode == 401 && !server_.user.empty() &&
-                             server_.scheme == AuthScheme::Negotiate && !sendsKerberosToken_;
-    return ReportFailure(
-        ofProxy && proxy_.hasRetried ? kHttpProxyLoginFailed : kHttpProtocolError,
-        {ofProxy ? "Proxy error: " : "", "HTTP protocol error. ",
-         std::to_string(response_.statusCode), " ", response_.reason,
-         response_.reason.ends_with('.') ? "" : ".", lacksTicket ? kLacksTicket : ""});
+    return ReportFailure(ofProxy && proxy_.hasRetried ? kHttpProxyLoginFailed : kHttpProtocolError,
+                         {ofProxy ? "Proxy error: " : "", "HTTP protocol error. ",
+                          std::to_string(response_.statusCode), " ", response_.reason,
+                          response_.reason.ends_with('.') ? "" : ".",
+                          response_.statusCode == 401 && LacksTicket() ? kLacksTicket : ""});
 }

@@ -83,7 +83,7 @@ int HttpClient::RefreshLogins() {
 }
 
 int HttpClient::UpdateAuthorization(bool log) {
-    sendsKerberosToken_ = false;
+    sendsKerberosToken_ &= !server_.challenge.empty();
     const AuthScheme scheme = server_.scheme;
     if (server_.IsSetByHost()) {
         return 0;
@@ -148,7 +148,11 @@ int HttpClient::BuildToken(HttpLogin& login, std::string_view target, bool log) 
     const std::string_view certificate =
         isPeer && GetTlsChannel() != nullptr ? std::string_view(Tls().presentedCertificate) : "";
     SecretString token;
-    RETURN_IF_ERROR(login.MakeToken(GetAuthProvider(), target, certificate, token));
+    const int code = login.MakeToken(GetAuthProvider(), target, certificate, token);
+    if (code != 0 && &login == &server_ && !login.challenge.empty() && LacksTicket()) {
+        return ReportFailure(code, {std::string(LastErrorText()), ".", kLacksTicket});
+    }
+    RETURN_IF_ERROR(code);
     if (&login == &server_ && login.challenge.empty()) {
         sendsKerberosToken_ = IsKerberosNegotiateToken(token.View());
     }

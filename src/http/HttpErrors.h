@@ -22,3 +22,7 @@ inline constexpr Failure kHttpTooManyRedirects{310, "There were too many redirec
 inline constexpr Failure kHttpConnectionClosed{10057, "Connection closed."};
 
 inline constexpr char kHttpCannotKeepData[] = "Error appending to TransferredData.";
+// Follows the text of a refused login.
+inline constexpr char kLacksTicket[] =
+    " Negotiate got no Kerberos ticket for the user, who must be written with the realm: "
+    "user@EXAMPLE.COM.";

@@ -353,6 +353,10 @@ TEST(HttpPeerTest, PostFromAStreamLogsInWithEveryScheme) {
         }
         ASSERT_EQ(client.SetPassword("wrong"), 0);
         EXPECT_NE(client.Post(url), 0);
+        const bool fallsBack =
+            login.scheme == 5 && login.setting != std::string_view("UseInternalKerberos=1");
+        EXPECT_EQ(Contains(client.LastErrorText(), "no Kerberos ticket"), fallsBack)
+            << client.LastErrorText();
     }
     // Without a ticket, Negotiate falls back to NTLM.
     const std::string refusal = Reply("401 No", "WWW-Authenticate: Negotiate\r\n");
