@@ -9,7 +9,9 @@ namespace {
 
 constexpr char kUsage[] =
     "`Config` reads a setting by its name and writes it with `Name=Value`. Names and booleans\n"
-    "(`True`, `Yes`, `1`) may have any case. Unknown names answer -1.\n";
+    "(`True`, `Yes`, `1`) may have any case. Unknown names answer -1. A value loses the blanks at "
+    "its\n"
+    "ends, and then a quote at each end: as `Name=\"Value\"`, any password arrives as it is.\n";
 
 bool HasConfig(const ComponentType& type) {
     return std::ranges::any_of(type.methods, [](const MethodRow& row) {
