@@ -30,12 +30,10 @@ std::string_view SkipFiller(std::string_view text) {
 
 void HeaderLookahead::SetStandard(const EdiStandard& standard) {
     isHl7_ = standard.Table().everyHeaderNamesDelimiters;
-    tags_ = {standard.Tag(Envelope::InterchangeHeader)};
+    tags_ = {standard.Tag(Envelope::InterchangeHeader), standard.Table().serviceString};
     if (isHl7_) {
         tags_[1] = standard.Tag(Envelope::GroupHeader);
         tags_[2] = standard.Tag(Envelope::TransactionHeader);
-    } else if (standard.Id() == StandardId::Edifact) {
-        tags_[1] = "UNA";
     }
     for (std::size_t value = 0; value < mayBegin_.size(); ++value) {
         const char byte = static_cast<char>(value);

@@ -1,5 +1,6 @@
-// What differs between the EDI standards. Parser, segment processing and writer never test the
-// standard themselves: they read its constant table or call its handler.
+// What differs between the EDI standards: each has a constant table and a handler, and a new rule
+// belongs there. Others ask for a standard by name only where they cut or fill in its header, or
+// choose a schema.
 //
 // An engine owns one handler for each standard that it has selected. The built-in definitions of
 // envelope segments are constant, shared by the whole process and valid for its whole life.
@@ -66,6 +67,7 @@ struct StandardTable {
     SegmentLayout headerLayout = SegmentLayout::Delimited;  // of headers that name delimiters
     bool everyHeaderNamesDelimiters = false;                // not only that of the interchange
     bool segmentsAreLines = false;                          // and any other line is text
+    std::string_view serviceString = {};  // the tag of what may come before the header
     // Messages may stand alone: a header without elements is none, and has no trailer.
     bool envelopesAreOptional = false;
     bool lastElementMayBeEmpty = false;  // whatever the host has chosen

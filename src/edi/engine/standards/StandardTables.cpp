@@ -44,6 +44,7 @@ constexpr StandardTable kEdifact{
     .trailerControlNumber = true,
     .repetition = true,
     .fixedTagLength = -1,
+    .serviceString = "UNA",
     .countsMessages = true,
     .binarySegments = {{{EdifactPackage::kObject, 1}}},
 };
