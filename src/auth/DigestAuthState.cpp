@@ -8,7 +8,16 @@
 namespace {
 
 constexpr Failure kUnknownQop{1, "Digest authentication error: unknown qop value."};
+constexpr Failure kUnknownAlgorithm{1, "Digest authentication error: unknown algorithm."};
 constexpr Failure kLineBreak{1, "Digest authentication error: a value holds a line break."};
+
+bool IsSession(std::string_view algorithm) {
+    return EqualsNoCase(algorithm, "MD5-sess");
+}
+
+bool IsKnown(std::string_view algorithm) {
+    return algorithm.empty() || EqualsNoCase(algorithm, "MD5") || IsSession(algorithm);
+}
 
 std::string ChooseQop(const std::string& offered) {
     if (!offered.starts_with("auth,") && offered.find("auth-int") != offered.npos) {
@@ -36,16 +45,20 @@ int DigestAuthState::ParseChallenge(std::string_view text) {
         {"algorithm", &Challenge::algorithm}, {"nonce", &Challenge::nonce},
         {"opaque", &Challenge::opaque},
     };
-    Reset();
+    Challenge found;
     DirectiveReader reader(text);
     std::string_view name;
     for (std::string value; reader.Next(name, value);) {
         for (const auto& parameter : kParameters) {
             if (EqualsNoCase(name, parameter.name)) {
-                challenge_.*parameter.field = value;
+                found.*parameter.field = value;
             }
         }
     }
+    if (HasNonce() && !IsKnown(found.algorithm)) {
+        return 0;  // servers offer the same login with several algorithms
+    }
+    challenge_ = std::move(found);
     challenge_.qop = ChooseQop(challenge_.qop);
     if (!challenge_.qop.empty()) {
         ByteString random;
@@ -72,10 +85,14 @@ int DigestAuthState::BuildHeader(ByteString& output, bool includeAlgorithm) {
         return 0;
     }
     Challenge& c = challenge_;
+    if (!IsKnown(c.algorithm)) {
+        return ReportFailure(kUnknownAlgorithm);
+    }
     std::string header = "Digest username=" + QuoteDirective(user_) +
                          ", realm=" + QuoteDirective(c.realm) +
                          ", nonce=" + QuoteDirective(c.nonce) + ", uri=" + QuoteDirective(uri_);
-    if (includeAlgorithm && !c.algorithm.empty()) {
+    // Without a name it would be MD5.
+    if (IsSession(c.algorithm) || (includeAlgorithm && !c.algorithm.empty())) {
         header += ", algorithm=" + c.algorithm;
     }
     std::string nonceCount;
@@ -99,14 +116,12 @@ int DigestAuthState::BuildHeader(ByteString& output, bool includeAlgorithm) {
     return output.Assign(header);
 }
 
-// H(A1). Under an algorithm that we lack, A1 is empty.
+// H(A1).
 int DigestAuthState::HashCredentials(ByteString& digits) const {
-    const bool session = EqualsNoCase(challenge_.algorithm, "MD5-sess");
-    if (!session && !challenge_.algorithm.empty() && !EqualsNoCase(challenge_.algorithm, "MD5")) {
-        return Md5Hex({}, digits);
-    }
     RETURN_IF_ERROR(Md5Hex({user_, challenge_.realm, password_.View()}, digits));
-    return session ? Md5Hex({digits.View(), challenge_.nonce, challenge_.cnonce}, digits) : 0;
+    return IsSession(challenge_.algorithm)
+               ? Md5Hex({digits.View(), challenge_.nonce, challenge_.cnonce}, digits)
+               : 0;
 }
 
 // H(A2).

@@ -20,7 +20,8 @@ public:
     void Reset() { challenge_ = {}; }
     void Clear();
 
-    // The text behind "Digest ". It replaces an earlier challenge.
+    // The text behind "Digest ". It replaces an earlier challenge, but for one that can be answered
+    // when this one cannot.
     [[nodiscard]] int ParseChallenge(std::string_view text);
     bool HasNonce() const { return !challenge_.nonce.empty(); }
 

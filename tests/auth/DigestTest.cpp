@@ -83,12 +83,14 @@ TEST_F(DigestTest, AnswersEveryQopAndAlgorithm) {
     };
     for (const auto& c : kCases) {
         Challenge(c.more);
+        Challenge(", opaque=second, algorithm=SHA-256");  // the same login in a form that we lack
         const std::string header = Header();
         SCOPED_TRACE(header);
         EXPECT_EQ(SaslGetDirective(header, "qop"), c.qop);
         EXPECT_EQ(SaslGetDirective(header, "response"), ResponseOfPython(header, c.session));
+        EXPECT_EQ(SaslGetDirective(Header(false), "algorithm"), c.session ? "MD5-sess" : "");
     }
-    EXPECT_EQ(bodyReads_, 1);
+    EXPECT_EQ(bodyReads_, 2);
 }
 
 TEST_F(DigestTest, WritesTheHeaderAndCountsItsNonce) {
@@ -113,6 +115,9 @@ TEST_F(DigestTest, WritesNothingThatItCannotStandFor) {
     Challenge(", qop=token");
     EXPECT_EQ(state_.BuildHeader(header, true), 1);
     EXPECT_STREQ(state_.LastErrorText(), "Digest authentication error: unknown qop value.");
+    state_.Reset();
+    Challenge(", algorithm=SHA-256");
+    EXPECT_EQ(state_.BuildHeader(header, true), 1);
     Challenge(", opaque=\"a\nCookie: b\"");
     EXPECT_EQ(state_.BuildHeader(header, true), 1);
     Challenge(", qop=auth-int");
