@@ -210,6 +210,7 @@ private:
     int CountNames(const Request& request);
     std::string_view FactLine() const;
     int RunTransfer(FtpTransfer& transfer, const char* command, std::string_view name);
+    int CompleteTransfer(FtpTransfer& transfer, const char* command, std::string_view name);
     int StartTransfer(FtpTransfer& transfer, const char* command, std::string_view name);
     int AwaitTransfer(FtpTransfer& transfer);
     int LocalFileName(ByteString& name);
@@ -245,6 +246,7 @@ private:
     char type_ = 0;               // that of the last TYPE, in upper case; 0 for the server's own
     bool loggedInEarly_ = false;  // during the negotiation of explicit TLS
     bool answersLate_ = false;    // to a transfer: after the TLS handshake on its data connection
+    bool cannotResume_ = false;   // the server may have forgotten the TLS session
 
     bool canAbort_ = false;  // else Abort can only end the session
     bool wasEnded_ = false;  // the running operation, by Abort or Interrupt

@@ -36,6 +36,7 @@ struct FtpChoices {
     bool blockConnectOnPasv = false;
     bool reuseControlSession = true;
     bool reuseDataSessions = true;
+    bool ResumesControlSession() const { return reuseControlSession && reuseDataSessions; }
     std::string activeModeIp;
     std::string activeModePortAddress;
     std::string portRange;

@@ -9,7 +9,14 @@
 
 void FtpDataConnection::SetSecure(bool on) {
     awaitsAnswer_ = on;
+    hasTriedTls_ = false;
     SetSslActive(false);
+}
+
+int FtpDataConnection::CreateTlsChannel(TlsRole role, TlsCallbackAdapter& adapter,
+                                        std::unique_ptr<TlsChannel>& channel) {
+    hasTriedTls_ = true;
+    return FtpDataSocket::CreateTlsChannel(role, adapter, channel);
 }
 
 void FtpDataConnection::OnAccepted() {

@@ -2,6 +2,7 @@
 // transfer that is attached, and its events are raised as those of the control connection.
 #pragma once
 
+#include <memory>
 #include <string>
 
 #include "net/server/FtpDataSocket.h"
@@ -18,6 +19,8 @@ public:
     // command: some servers lose a hello that comes before.
     void SetSecure(bool on);
     bool AwaitsAnswer() const { return awaitsAnswer_; }
+    // Whether the latest connection has got as far as a handshake.
+    bool HasTriedTls() const { return hasTriedTls_; }
     // The server has answered the command without refusing it, or seems to wait for the handshake.
     void OnAccepted();
     // Stops listening and ends the connection with a reset, without close_notify: after an orderly
@@ -27,6 +30,8 @@ public:
     bool IsDrainedAfterTls() const;
 
 private:
+    int CreateTlsChannel(TlsRole role, TlsCallbackAdapter& adapter,
+                         std::unique_ptr<TlsChannel>& channel) override;
     int FireConnected(int code, const char* description) override;
     int FireDataIn(std::string_view bytes, bool endOfLine) override;
     int FireDisconnected(int code, const char* description) override;
@@ -37,5 +42,6 @@ private:
     SocketBase& control_;
     FtpTransfer* transfer_ = nullptr;
     bool awaitsAnswer_ = false;  // before the handshake
+    bool hasTriedTls_ = false;
     std::string certificateFault_;
 };

@@ -43,7 +43,7 @@ int FTP::OpenDataConnection() {
     const bool isSecure = session_.startMode != SslStartMode::None && !session_.useClearDataChannel;
     data_.SetSecure(isSecure);
     if (isSecure) {
-        data_.BorrowTls(*this, order_.reuseControlSession && order_.reuseDataSessions);
+        data_.BorrowTls(*this, order_.ResumesControlSession());
     }
     return order_.passive ? OpenPassive() : OpenActive();
 }

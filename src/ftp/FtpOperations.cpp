@@ -94,8 +94,8 @@ bool FTP::IsSameAccount() const {
 bool FTP::SuitsOrder() {
     const bool isOtherPassword = order_.password != nullptr && session_.password != nullptr &&
                                  order_.password->View() != session_.password->View();
-    return IsSameAccount() && !isOtherPassword && order_.startMode == session_.startMode &&
-           !HasOtherCertificate();
+    return !cannotResume_ && IsSameAccount() && !isOtherPassword &&
+           order_.startMode == session_.startMode && !HasOtherCertificate();
 }
 
 void FTP::OnOperationEnding(int code) {
@@ -177,7 +177,7 @@ int FTP::ConnectAndNegotiate() {
     replies_ = {};
     repliesOwed_ = 0;
     type_ = 0;
-    answersLate_ = false;
+    answersLate_ = cannotResume_ = false;
     RETURN_IF_ERROR(ConnectAndWait());
     session_ = order_;
     RETURN_IF_ERROR(PrepareDataConnections());

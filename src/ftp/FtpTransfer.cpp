@@ -1,6 +1,7 @@
 #include "ftp/FtpTransfer.h"
 
 #include <cmath>
+#include <utility>
 
 #include "ftp/FtpEvents.h"
 
@@ -55,6 +56,9 @@ void FtpTransfer::OnClosed(int code, std::string_view text) {
 }
 
 void FtpTransfer::Finish(bool isWhole) {
+    if (std::exchange(isFinished_, true)) {
+        return;
+    }
     hasEnded_ = true;
     CloseLocal(isWhole);
     if (hasStarted_) {

@@ -100,6 +100,7 @@ private:
     const std::int64_t restartOffset_;
     bool hasStarted_ = false;
     bool hasEnded_ = false;
+    bool isFinished_ = false;
     FtpOutcome localFailure_;
     FtpOutcome connectionFailure_;
 };

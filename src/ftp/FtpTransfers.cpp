@@ -3,6 +3,7 @@
 #include "ftp/FtpDownload.h"
 #include "ftp/FtpEvents.h"
 #include "ftp/FtpUpload.h"
+#include "net/tls/PeerVerification.h"
 #include "runtime/io/FileHelpers.h"
 #include "runtime/time/DateTime.h"
 
@@ -20,8 +21,17 @@ constexpr std::uint64_t kPatienceMillis = 2000;
 
 // --- One transfer ---
 
-// The result is the first local failure, else the server's refusal, else the connection's failure.
 int FTP::RunTransfer(FtpTransfer& transfer, const char* command, std::string_view name) {
+    try {
+        return CompleteTransfer(transfer, command, name);
+    } catch (const std::bad_alloc&) {
+        transfer.Finish(false);
+        throw;
+    }
+}
+
+// The result is the first local failure, else the server's refusal, else the connection's failure.
+int FTP::CompleteTransfer(FtpTransfer& transfer, const char* command, std::string_view name) {
     int code = transfer.LocalFailure().code == 0 ? StartTransfer(transfer, command, name) : 0;
     const bool isAsked = code == 0 && repliesOwed_ > 0;
     announcement_.clear();
@@ -44,6 +54,10 @@ int FTP::RunTransfer(FtpTransfer& transfer, const char* command, std::string_vie
         }
     }
     result.Note(connection.code, connection.text);
+    // Servers forget the session of a connection that broke off, and many accept no other one on
+    // the next: that takes a new control connection. A refused certificate came without it.
+    cannotResume_ |= connection.code != 0 && connection.code != kCertificateRefused &&
+                     data_.HasTriedTls() && order_.ResumesControlSession();
     transfer.Finish(result.code == 0);
     result.Note(transfer.LocalFailure().code, transfer.LocalFailure().text);
     return ReportFailure(result.code, result.text);

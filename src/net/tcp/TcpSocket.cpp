@@ -68,7 +68,9 @@ int TcpSocket::SetRemoteHost(const char* text) {
 int TcpSocket::ResolveRemoteHost() {
     resolvedAt_ = 0;
     const int code = ResolveHost(RemoteHostName(), remoteAddress_.emplace());
-    resolvedAt_ = platform::Ticks();  // not when memory has run out on the way
+    if (code == 0) {
+        resolvedAt_ = platform::Ticks();  // else the next connect looks again
+    }
     return code;
 }
 
