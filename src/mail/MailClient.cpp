@@ -99,7 +99,8 @@ bool MailClient::SuitsOrder() {
     return order_->suitsAnySession ||
            (!isOther(order_->account.user.View(), session_.user) &&
             !isOther(order_->account.password.View(), session_.password.View()) &&
-            order_->startMode == session_.startMode && !HasOtherCertificate());
+            order_->Identity() == session_.identity && order_->startMode == session_.startMode &&
+            !HasOtherCertificate());
 }
 
 void MailClient::OnOperationEnding(int /*code*/) {
@@ -154,6 +155,7 @@ int MailClient::ConnectAndGreet() {
     SetSslActive(!upgrades && mode != SslStartMode::None);
     DiscardInput();
     session_.user = Account().user.View();
+    session_.identity = order_->Identity();
     session_.startMode = mode;
     RETURN_IF_ERROR(session_.password.Replace(Account().password.View()));
     RETURN_IF_ERROR(CheckOperation());

@@ -188,6 +188,12 @@ private:
     // What every action takes from the properties.
     struct Order {
         Order() {}  // clang 14 finds no default one while the class around it is open
+        // As whom the login acts, if not as the user.
+        std::string_view Identity() const {
+            const bool counts =
+                mechanism == AuthMechanism::Plain || mechanism == AuthMechanism::DigestMd5;
+            return counts ? account.authorizationIdentity.View() : std::string_view();
+        }
 
         MailAccount account;
         AuthMechanism mechanism = AuthMechanism::Login;
@@ -198,7 +204,7 @@ private:
     // As whom, and how, the present session was opened.
     struct Session {
         SecretString password;
-        std::string user;
+        std::string user, identity;
         SslStartMode startMode = SslStartMode::None;
     };
 

@@ -259,6 +259,24 @@ TEST(MailLoginTest, ALongTokenWaitsUntilItIsAskedFor) {
     EXPECT_FALSE(Contains(host->trace, "dXNlcj"));
 }
 
+// The next action would work in the mailbox of the one before.
+TEST(MailLoginTest, WhoActsForSomebodyElseLogsInAnew) {
+    const Dialogue servers[] = {Dialogue::Imap({{"AUTH", "+ \r\n"}, {"", "x0000 OK\r\n"}}),
+                                Dialogue::Pop({{"AUTH", "+ \r\n"}}), Dialogue::Smtp()};
+    for (const Protocol protocol : kProtocols) {
+        const Dialogue& server = servers[int(protocol)];
+        const auto host = MakeHost(protocol, server.Port(), kPlain);
+        for (const std::string identity : {"sales", "orders"}) {
+            host->Config("AuthorizationIdentity=" + identity);
+            EXPECT_EQ(host->Outcome(host->Connect()), "0");
+            const std::string heard = server.Heard();
+            EXPECT_TRUE(Contains(heard.substr(heard.rfind('|')),
+                                 Base64(identity + std::string("\0alice\0secret", 13))))
+                << heard;
+        }
+    }
+}
+
 TEST(MailLoginTest, AnUnfinishedLoginIsNoLogin) {
     const Dialogue endless =
         Dialogue::Smtp({{"EHLO", "250 ok\r\n"}, {"", "334 " + Base64("why") + "\r\n"}});
