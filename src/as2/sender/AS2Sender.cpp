@@ -56,7 +56,7 @@ int AS2Sender::RenewMessageId() {
 
 int AS2Sender::SetMessageId(const char* text) {
     RETURN_IF_ERROR(RequireIdle());
-    const std::string_view id = ViewOf(text);
+    const std::string_view id = WithoutAngleBrackets(ViewOf(text));
     if (id.empty()) {
         RETURN_IF_ERROR(RenewMessageId());
     } else {

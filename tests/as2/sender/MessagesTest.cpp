@@ -150,7 +150,7 @@ TEST_F(MessagesTest, WritesItsHeadersInOrder) {
 TEST_F(MessagesTest, AnIdThatTheHostWritesIsUsedAndAnyOtherIsRenewed) {
     SenderHost sender(partner_.Url());
     std::string ids;
-    for (const char* written : {"1@us", "1@us", "1@us", "2@us", "1@us"}) {
+    for (const char* written : {"1@us", "1@us", "<1@us>", "2@us", "1@us"}) {
         sender.Set(SENDER(MESSAGE_ID), written);
         EXPECT_EQ(sender.Post(), "0");
         ids += partner_.Request()["id"];
