@@ -1,32 +1,13 @@
 #include "as2/CertificateSlot.h"
 
-namespace {
-
-constexpr int kNoPrivateKey = 290;
-
-}  // namespace
-
 int CertificateSlot::LoadNamed() {
     if (profile_) {
         return 0;
     }
-    if (named_ != Named::Store || NamesDefaultStore()) {
-        return loadFailure_ == 0 ? 0 : ReportFailure(loadFailure_, loadFailureText_);
-    }
     own_.SetCodePage(GetCodePage());
-    RETURN_IF_ERROR(TakeChoice(own_.SetCertSubject("*")));
-    RETURN_IF_ERROR(missingKeyText_ == nullptr ? 0 : own_.Store().PreferKey());
-    RETURN_IF_ERROR(RequirePrivateKey());
-    named_ = Named::LoadedStore;  // until then each operation tries anew
-    return 0;
-}
-
-// Hosts find its name in the property, so it alone asks for nothing.
-bool CertificateSlot::NamesDefaultStore() {
-    std::string_view store;
-    (void)own_.GetCertStore(store);
-    return EqualsNoCase(store, CertManager::kDefaultStore) &&
-           own_.GetCertStoreType() == StoreType::User && IsEmptyStr(own_.GetCertStorePassword());
+    const int code = own_.SelectNamed(missingKeyText_ != nullptr);
+    return code == CertManager::kNoPrivateKey ? RequirePrivateKey()
+                                              : ReportResultOf(*this, own_, code);
 }
 
 int CertificateSlot::TakeFromProfile(const CertManager& source) {
@@ -43,8 +24,7 @@ void CertificateSlot::DropProfile() {
 }
 
 int CertificateSlot::CopyFrom(const CertManager& source) {
-    named_ = Named::Nothing;
-    const int code = TakeChoice(own_.CopySelectionFrom(source));
+    const int code = ReportResultOf(*this, own_, own_.CopySelectionFrom(source));
     DropProfile();
     return code != 0 ? code : RequirePrivateKey();
 }
@@ -70,26 +50,18 @@ int CertificateSlot::GetEncoded(std::string_view& pem) {
 int CertificateSlot::SetEncoded(std::string_view bytes) {
     const SecretString copy(bytes);
     DropProfile();
-    named_ = copy.IsEmpty() ? named_ : Named::Nothing;
-    return TakeChoice(own_.SetCertEncoded(copy.View()));
-}
-
-// Hosts give back the name that they were shown. That alone ends no choice by subject.
-bool CertificateSlot::IsChosenIn(std::string_view store) const {
-    return HasCertificate() && Selection().GetStore() == store &&
-           (profile_ || named_ == Named::Nothing);
+    return ReportResultOf(*this, own_, own_.SetCertEncoded(copy.View()));
 }
 
 int CertificateSlot::SetStore(std::string_view store) {
     const SecretString copy(store);
-    if (!IsChosenIn(copy.View())) {
-        RETURN_IF_ERROR(copy.IsEmpty() ? 0 : TakeOverProfile());
-        named_ = copy.IsEmpty() ? Named::Nothing : Named::Store;
-    }
-    RETURN_IF_ERROR(own_.SetCertStore(copy.View()));
-    RETURN_IF_ERROR(profile_ ? profile_->SetCertStore(copy.View()) : 0);
     ForgetSigner();
-    return 0;
+    if (profile_ && HasCertificate() && Selection().GetStore() == copy.View()) {
+        return 0;  // hosts give back the name that they were shown
+    }
+    RETURN_IF_ERROR(copy.IsEmpty() ? 0 : TakeOverProfile());
+    RETURN_IF_ERROR(profile_ ? profile_->SetCertStore(copy.View()) : 0);
+    return own_.SetCertStore(copy.View());
 }
 
 int CertificateSlot::SetStorePassword(const char* password) {
@@ -110,9 +82,8 @@ void CertificateSlot::SetStoreType(StoreType type) {
 int CertificateSlot::SetSubject(const char* subject) {
     const ByteString copy(ViewOf(subject));
     RETURN_IF_ERROR(TakeOverProfile());
-    named_ = Named::Nothing;
     own_.SetCodePage(GetCodePage());
-    RETURN_IF_ERROR(TakeChoice(own_.SetCertSubject(copy.Data())));
+    RETURN_IF_ERROR(ReportResultOf(*this, own_, own_.SetCertSubject(copy.Data())));
     return RequirePrivateKey();
 }
 
@@ -123,16 +94,10 @@ int CertificateSlot::TakeOverProfile() {
     return ReportResultOf(*this, own_, code);
 }
 
-int CertificateSlot::TakeChoice(int code) {
-    loadFailure_ = ReportResultOf(*this, own_, code);
-    loadFailureText_ = code == 0 ? "" : LastErrorText();
-    return code;
-}
-
 int CertificateSlot::RequirePrivateKey() {
     const bool lacksKey =
         missingKeyText_ != nullptr && HasCertificate() && !Loaded().HasPrivateKey();
-    return lacksKey ? ReportFailure(kNoPrivateKey,
+    return lacksKey ? ReportFailure(CertManager::kNoPrivateKey,
                                     {missingKeyText_, Selection().Selection().MissingKeyNote()})
                     : 0;
 }

@@ -17,9 +17,8 @@ public:
     explicit CertificateSlot(const char* missingKeyText) : missingKeyText_(missingKeyText) {}
 
     // --- What the host or a profile has set. Lists share it: `list.Add(slot.Selection())`. ---
-    // Before an operation asks the other two. Of a store that the host has named behind its last
-    // choice, and that is not the default one, this selects the first certificate: of our own the
-    // first with its key. What could not be loaded never counts as absent: that is the result.
+    // Before an operation asks the other two: see CertManager::SelectNamed. Our own certificates
+    // need their key.
     [[nodiscard]] int LoadNamed();
     bool HasCertificate() const { return Loaded().HasCertificate(); }
     const CertStore& Selection() const { return Loaded().Store(); }
@@ -50,17 +49,10 @@ private:
     const CertManager& Loaded() const { return profile_ ? *profile_ : own_; }
     CertManager& Shown() { return signer_ ? *signer_ : profile_ ? *profile_ : own_; }
     int TakeOverProfile();
-    int TakeChoice(int code);
     int RequirePrivateKey();
-    bool NamesDefaultStore();
-    bool IsChosenIn(std::string_view store) const;
 
     const char* missingKeyText_ = nullptr;
     CertManager own_;
-    // A store that the host has named behind its last choice.
-    enum class Named { Nothing, Store, LoadedStore } named_ = Named::Nothing;
-    int loadFailure_ = 0;
-    std::string loadFailureText_;
     std::unique_ptr<CertManager> profile_;
     std::unique_ptr<CertManager> signer_;
 };

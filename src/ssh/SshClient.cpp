@@ -65,6 +65,11 @@ void SshClient::OnOperationEnding(int /*code*/) {
 
 int SshClient::ConnectAndAuthenticate() {
     SetSslActive(false);
+    if (order_.credentials.OffersOwnKey()) {
+        CertManager& key = order_.credentials.key;
+        key.SetCodePage(GetCodePage());
+        RETURN_IF_ERROR(ReportResultOf(*this, key, key.SelectNamed(true)));
+    }
     RETURN_IF_ERROR(ConnectTo(order_.host.c_str(), order_.port));
     RETURN_IF_ERROR(StartTransport());
     RETURN_IF_ERROR(Authenticate());

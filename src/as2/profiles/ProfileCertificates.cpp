@@ -63,7 +63,7 @@ int ProfileStore::LoadCertificate(Role role, std::uint32_t codePage) {
     RETURN_IF_ERROR(manager.SetCertStore(store));
     RETURN_IF_ERROR(manager.SetCertStorePassword(password.Data()));
     manager.SetCodePage(codePage);
-    int code = manager.SetCertSubject(subject.IsEmpty() ? "*" : subject.Data());
-    code = code == 0 && subject.IsEmpty() ? manager.Store().PreferKey() : code;
+    const int code =
+        subject.IsEmpty() ? manager.SelectFirst(true) : manager.SetCertSubject(subject.Data());
     return code == 0 ? 0 : ReportFailure(code, manager.LastErrorText());
 }

@@ -9,6 +9,8 @@
 namespace {
 
 constexpr char kBareKeyName[] = "CN=pem_cert";
+constexpr Failure kStoreLacksKey{CertManager::kNoPrivateKey,
+                                 "No certificate of the store has its private key."};
 
 const char* TextOrNothing(int code, SecretString& text) {
     if (code != 0) {
@@ -33,6 +35,7 @@ void CertManager::ClearCertificate(bool withStore) {
     issuing_.RestoreDefaults();
     if (withStore) {
         store_.Reset();
+        choice_ = {};
         for (SecretString* text : {&encodedText_, &privateKeyText_, &publicKeyText_, &jwkText_}) {
             text->Wipe();
         }
@@ -51,7 +54,9 @@ int CertManager::Reset() {
 
 int CertManager::SetCertStore(std::string_view store) {
     isSelectionCurrent_ &= storeName_.Equals(store);
+    const bool isShown = HasCertificate() && store_.GetStore() == store;
     RETURN_IF_ERROR(storeName_.Replace(store));
+    choice_.NameStore(storeName_.View(), isShown);
     ClearCertificate(false);
     return 0;
 }
@@ -74,6 +79,7 @@ int CertManager::GetCertStore(std::string_view& store) const {
 int CertManager::SetCertSubject(const char* subject) {
     RETURN_IF_ERROR(subject_.AssignStr(subject));
     store_.Reset();
+    choice_ = {};
     if (subject_.IsEmpty()) {
         return 0;
     }
@@ -88,15 +94,29 @@ int CertManager::SetCertSubject(const char* subject) {
     }
     code = TakeSelection(code);
     if (code == kNoSuchSubject.code) {
-        ReportFailure(kNoSuchSubject);
+        choice_.Note(ReportFailure(kNoSuchSubject), *this);
     }
     LogInfo({trace.View()});
     return code;
 }
 
+int CertManager::SelectFirst(bool prefersKey) {
+    RETURN_IF_ERROR(SetCertSubject("*"));
+    return prefersKey ? ReportResultOf(*this, store_, store_.PreferKey()) : 0;
+}
+
+int CertManager::SelectNamed(bool needsKey) {
+    const bool isDefault = StoreChoice::IsDefaultStore(storeType_, storeName_, storePassword_);
+    return choice_.Complete(*this, isDefault, [&] {
+        RETURN_IF_ERROR(SelectFirst(needsKey));
+        return needsKey && !HasPrivateKey() ? ReportFailure(kStoreLacksKey) : 0;
+    });
+}
+
 int CertManager::SetCertEncoded(std::string_view bytes) {
     if (bytes.empty()) {
         store_.Reset();
+        choice_.ForgetFailure();
         return 0;
     }
     const SecretString encoded(bytes);
@@ -126,7 +146,9 @@ int CertManager::CopySelectionFrom(const CertManager& source) {
     RETURN_IF_ERROR(storeName_.Replace(source.storeName_.View()));
     RETURN_IF_ERROR(storePassword_.Replace(source.storePassword_.View()));
     RETURN_IF_ERROR(subject_.AssignString(source.subject_));
-    return TakeSelection(store_.CopyFrom(source.store_));
+    RETURN_IF_ERROR(TakeSelection(store_.CopyFrom(source.store_)));
+    choice_ = source.choice_;
+    return 0;
 }
 
 // After the store has loaded, with this result.
@@ -134,7 +156,7 @@ int CertManager::TakeSelection(int code) {
     const StoreContents* contents = store_.Selection().Contents();
     selectionFile_ = contents == nullptr ? "" : contents->FilePath().View();
     isSelectionCurrent_ = code == 0;
-    RETURN_IF_ERROR(ReportResultOf(*this, store_, code));
+    RETURN_IF_ERROR(choice_.Note(ReportResultOf(*this, store_, code), *this));
     const KeyPtr key = GetSelectedKey();
     if (key == nullptr) {
         return 0;

@@ -16,7 +16,8 @@
 
 class CertManager : public SocketSettings {
 public:
-    static constexpr std::string_view kDefaultStore = CertStore::kDefaultStore;
+    static constexpr std::string_view kDefaultStore = StoreChoice::kDefaultStore;
+    static constexpr int kNoPrivateKey = 290;
 
     // --- Selecting. Store, type and password count at the next SetCertSubject. ---
 
@@ -26,6 +27,12 @@ public:
     void SetCertStoreType(StoreType type);
     // The empty subject selects nothing.
     [[nodiscard]] int SetCertSubject(const char* subject);
+    // The first certificate of the store; with `prefersKey` the first with its key, if any has one.
+    [[nodiscard]] int SelectFirst(bool prefersKey);
+    // For an operation that is about to use the selection: that, if the host has named a store
+    // behind his last choice, and not the default one. 290 without a key that is needed. See
+    // StoreChoice.
+    [[nodiscard]] int SelectNamed(bool needsKey);
     // PEM, DER or an OpenSSH line from the host. While the store is "MY", a certificate that is
     // there is selected there, with its key.
     [[nodiscard]] int SetCertEncoded(std::string_view bytes);
@@ -175,6 +182,7 @@ private:
     ByteString subject_;
 
     CertStore store_;
+    StoreChoice choice_;
     bool isSelectionCurrent_ = false;  // name, type and password are as they were at its making
     std::string selectionFile_;        // the file that holds the selection, if one does
     KeyPtr createdKey_;

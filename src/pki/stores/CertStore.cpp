@@ -59,39 +59,25 @@ int CertStore::LoadEncoded(std::string_view bytes, StoreType type) {
 }
 
 int CertStore::Open(std::string_view bytes) {
-    return bytes.empty() ? 0 : NoteChoice(LoadEncoded(bytes, StoreType::Auto));
-}
-
-int CertStore::NoteChoice(int code) {
-    choice_ = {false, code, code == 0 ? "" : LastErrorText()};
-    return code;
+    return bytes.empty() ? 0 : choice_.Note(LoadEncoded(bytes, StoreType::Auto), *this);
 }
 
 int CertStore::NameStore(std::string_view store) {
-    // Hosts give back the name that they were shown. That alone ends no choice by subject.
-    const bool isShown = HasSelection() && !choice_.isFirst && store_.Equals(store);
+    const bool isShown = HasSelection() && store_.Equals(store);
     RETURN_IF_ERROR(SetStore(store));
-    if (!isShown) {
-        choice_ = {!store_.IsEmpty(), 0, ""};
-    }
+    choice_.NameStore(store_.View(), isShown);
     return 0;
 }
 
 int CertStore::SelectNamed() {
-    const bool isDefault =
-        type_ == StoreType::User && store_.EqualsNoCase(kDefaultStore) && password_.IsEmpty();
-    if (!choice_.isNamed || isDefault) {
-        return choice_.failure == 0 ? 0 : ReportFailure(choice_.failure, choice_.failureText);
-    }
-    const StoreType type = type_;
-    const int code = SelectBySubject("*");
-    if (code != 0) {  // the next operation tries again, as the host has asked
-        type_ = type;
-        choice_.isNamed = true;
-        return code;
-    }
-    choice_.isFirst = true;
-    return PreferKey();
+    const bool isDefault = StoreChoice::IsDefaultStore(type_, store_, password_);
+    return choice_.Complete(*this, isDefault, [this, type = type_] {
+        if (const int code = SelectBySubject("*"); code != 0) {
+            type_ = type;
+            return code;
+        }
+        return PreferKey();
+    });
 }
 
 int CertStore::PreferKey() {
@@ -113,7 +99,7 @@ int CertStore::CheckStoreType(StoreType requested) {
 }
 
 int CertStore::SelectBySubject(std::string_view subject, ByteString* trace) {
-    return NoteChoice(FindBySubject(subject, trace));
+    return choice_.Note(FindBySubject(subject, trace), *this);
 }
 
 int CertStore::FindBySubject(std::string_view subject, ByteString* trace) {

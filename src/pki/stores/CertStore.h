@@ -8,14 +8,14 @@
 #include <map>
 
 #include "pki/stores/CertificateChain.h"
+#include "pki/stores/StoreChoice.h"
 #include "pki/stores/StoreErrors.h"
 #include "pki/stores/StoreSelection.h"
 #include "pki/stores/SystemStore.h"
 
 class CertStore : public ObjectBase {
 public:
-    // Of the user. Hosts find its name in their properties, so it alone asks for nothing.
-    static constexpr std::string_view kDefaultStore = "MY";
+    static constexpr std::string_view kDefaultStore = StoreChoice::kDefaultStore;
 
     // --- Selecting. Password and subject are texts of the code page. The trace may be null; it
     // gets the formats that were tried. After a failure nothing is selected. ---
@@ -39,9 +39,7 @@ public:
     // the first entry. Nothing happens for no bytes.
     [[nodiscard]] int Open(std::string_view bytes);
     // For an operation that is about to use the selection. Of a store that was named behind it, and
-    // is not the default one, this selects the first certificate that has its key. What
-    // SelectBySubject or Open has failed to find never counts as absent: that failure is the result
-    // until the host has chosen again.
+    // is not the default one, this selects the first certificate that has its key. See StoreChoice.
     [[nodiscard]] int SelectNamed();
     // The first one with its private key, if any has one.
     [[nodiscard]] int PreferKey();
@@ -156,7 +154,6 @@ private:
     };
 
     void Select(StoreSelection selection);
-    int NoteChoice(int code);
     int TakeSubject();
     int FindBySubject(std::string_view subject, ByteString* trace);
     [[nodiscard]] int OpenWithPassword(ByteString* trace);
@@ -178,14 +175,7 @@ private:
     SecretString password_;
     ByteString subject_;
 
-    // What the host has asked for.
-    struct Choice {
-        bool isNamed = false;  // a store, and nothing in it
-        int failure = 0;
-        std::string failureText;
-        bool isFirst = false;  // the selection is the first one of a store that was named
-    };
-    Choice choice_;
+    StoreChoice choice_;
 
     StoreSelection selection_;
     std::shared_ptr<const SystemStore> systemStore_;

@@ -35,6 +35,8 @@ struct SshCredentials : SshLoginSettings {
     SecretString password;
     CertManager key;
 
+    bool OffersOwnKey() const { return mode != Mode::Custom && agentUse != AgentUse::Only; }
+
     // Shares the key.
     void CopyFrom(const SshCredentials& other) {
         static_cast<SshLoginSettings&>(*this) = other;

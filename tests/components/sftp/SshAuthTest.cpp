@@ -80,6 +80,18 @@ TEST(SshAuthTest, ByKeysAndCertificates) {
     EXPECT_EQ(host.LastError(), "The client signing algorithm is not available: ssh-dss");
 }
 
+// A store alone once offered no key, and the password went to the server in its place.
+TEST(SshAuthTest, ByTheFirstKeyOfAStoreThatIsNamedWithoutSubject) {
+    peers::Server server;
+    ASSERT_TRUE(StartOpenSsh(server));
+    SftpHost host(server);
+    host.SetNumber(SFTP_PROP(SSH_CERT_STORE_TYPE), static_cast<int>(StoreType::PemFile));
+    host.SetBytes(SFTP_PROP(SSH_CERT_STORE), SshKeys().At("missing"));
+    EXPECT_NE(host.Logon(), 0);
+    host.SetBytes(SFTP_PROP(SSH_CERT_STORE), SshKeys().At("user_ecdsa"));
+    ExpectLogon(host, "Public key");
+}
+
 TEST(SshAuthTest, ByOldKeysAndThenAPassword) {
     peers::Server server;
     ASSERT_TRUE(
