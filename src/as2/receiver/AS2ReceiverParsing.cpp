@@ -1,4 +1,5 @@
 // ParseRequest, from the headers to the last check.
+#include <algorithm>
 #include <chrono>
 #include <new>
 #include <thread>
@@ -19,12 +20,13 @@ using Clock = std::chrono::steady_clock;
 namespace {
 
 // How far decrypted bytes were understood still shows in some hundred microseconds, and a patient
-// stranger could measure them. The step is far above the time that such a body takes: whoever could
-// make a message last just as long as the step would turn those microseconds into another one.
+// stranger could measure them. The step is far above the time that such a body takes, also when it
+// is inflated: whoever could make a message last just as long as the step would turn those
+// microseconds into another one. It ends where thousands of posts are too many for a stranger, and
+// short enough that he cannot hold up a host that serves everybody on one thread.
 void EvenOutSince(Clock::time_point start, std::int64_t bodySize) {
-    constexpr std::chrono::microseconds kLeast(2000), kLongestWakeUp(300);
-    constexpr std::int64_t kBytesPerMicrosecond = 50;
-    const auto step = kLeast + std::chrono::microseconds(bodySize / kBytesPerMicrosecond);
+    constexpr std::chrono::microseconds kLeast(2000), kMost(100'000), kLongestWakeUp(300);
+    const auto step = std::min(kLeast + std::chrono::microseconds(bodySize), kMost);
     const Clock::time_point end = start + ((Clock::now() - start) / step + 1) * step;
     std::this_thread::sleep_until(end - kLongestWakeUp);
     while (Clock::now() < end) {  // how late a sleeper wakes up depends on what it did before
