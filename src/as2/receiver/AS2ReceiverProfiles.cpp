@@ -2,6 +2,7 @@
 #include "as2/profiles/ProfileStore.h"
 #include "as2/receiver/AS2Receiver.h"
 #include "as2/receiver/payload/PayloadNames.h"
+#include "runtime/codec/Codecs.h"
 #include "runtime/io/FileHelpers.h"
 
 using profile::Role;
@@ -114,8 +115,12 @@ int AS2Receiver::TakePartnerFolders(ProfileStore& profile) {
         }
         beforeProfile_.logDirectory = std::exchange(log.directoryTemplate, ByteString(received));
     }
-    if (const char* incoming = profile.GetFolder(profile::Folder::Incoming); *incoming != 0) {
-        beforeProfile_.incomingDirectory = std::exchange(options_.incomingDirectory, incoming);
+    if (const char* folder = profile.GetFolder(profile::Folder::Incoming); *folder != 0) {
+        ByteString incoming;  // a profile is UTF-8, but this property is a text of the code page
+        const int code = ConvertBytes(*MakeUtf8Decoder(GetCodePage()), folder, incoming);
+        RETURN_IF_ERROR(ReportResult(*this, code));
+        beforeProfile_.incomingDirectory =
+            std::exchange(options_.incomingDirectory, std::string(incoming.View()));
     }
     return 0;
 }

@@ -179,6 +179,21 @@ TEST(RequestsTest, InSituNoCertificateComesFromAProfile) {
     EXPECT_EQ(receiver.Config("AcceptAnySSLServerCert"), "0");
 }
 
+// The profile is UTF-8, and the property is a text of the page.
+TEST(RequestsTest, AFolderOfAProfileIsFoundInEveryCodePage) {
+    for (const auto& [page, name] : {std::pair{"65001", "L\xC3\xBC"}, {"1252", "L\xFC"}}) {
+        ReceiverHost receiver;
+        receiver.Config(std::string("CodePage=") + page);
+        ASSERT_EQ(receiver.Call(RECEIVER(DO_APPLY_PARTNER_PROFILE),
+                                Profile("PartnerInfo", receiver.folder.At("L\xC3\xBC"), "a", "")),
+                  0);
+        EXPECT_PRED2(Has, receiver.Text(RECEIVER(INCOMING_DIRECTORY)),
+                     std::string(name) + "/a/Incoming");
+        EXPECT_EQ(receiver.Process(PlainRequest("order")), 0) << receiver.LastError();
+        EXPECT_EQ(FilesIn(receiver.folder.At("L\xC3\xBC/a/Incoming")).size(), 1u);
+    }
+}
+
 TEST(RequestsTest, OurOwnProfileFillsTheChosenSlot) {
     ReceiverHost receiver;
     const auto apply = [&](const std::string& fields) {
