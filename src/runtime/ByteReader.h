@@ -52,7 +52,7 @@ public:
 
     // A field behind a length of `lengthWidth` bytes: as bytes, as a reader, as 16-bit numbers.
     std::string_view Field(std::size_t lengthWidth) { return Bytes(Number(lengthWidth)); }
-    ByteReader Open(std::size_t lengthWidth) {
+    ByteReader Open(std::size_t lengthWidth) & {
         ByteReader field(Field(lengthWidth));
         field.outer_ = this;
         return field;
