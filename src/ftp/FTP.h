@@ -199,8 +199,7 @@ private:
     int OpenPassive();
     int AskForPassiveAddress(PassiveAddress& address);
     int ConnectData(const std::string& host, int port);
-    int PrepareDataConnections();
-    int CopyProxy();
+    void PrepareDataConnections();
     int ReportDataFailure(int code);
 
     // Transfers (FtpTransfers.cpp).

@@ -25,11 +25,11 @@ int FTP::ReportDataFailure(int code) {
 }
 
 // They go the way of the control connection, whatever a handler has set since.
-int FTP::PrepareDataConnections() {
+void FTP::PrepareDataConnections() {
     data_.CopyTlsSettings(*this);
     // The host is not asked again about the certificate of the control connection.
     data_.Tls().acceptedCertificate = Tls().presentedCertificate;
-    return CopyProxy();
+    data_.Firewall() = UsesProxy() ? ConnectionProxy() : FirewallSettings();
 }
 
 int FTP::OpenDataConnection() {
@@ -134,21 +134,6 @@ int FTP::AskForPassiveAddress(PassiveAddress& address) {
         address.host.clear();
     }
     return 0;
-}
-
-int FTP::CopyProxy() {
-    if (!UsesProxy()) {
-        data_.Firewall().Bypass();
-        return 0;
-    }
-    const FirewallSettings& from = ConnectionProxy();
-    FirewallSettings& to = data_.Firewall();
-    to.SetFirewallType(static_cast<int>(from.GetFirewallType()));
-    to.port = from.port;
-    to.agent = from.agent;
-    RETURN_IF_ERROR(to.SetUser(from.User().View()));
-    RETURN_IF_ERROR(to.SetPassword(from.Password().View()));
-    return ReportSocketError(to.SetHost(from.HostAsSet()));
 }
 
 int FTP::ConnectData(const std::string& host, int port) {

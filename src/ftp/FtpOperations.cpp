@@ -180,7 +180,7 @@ int FTP::ConnectAndNegotiate() {
     answersLate_ = cannotResume_ = false;
     RETURN_IF_ERROR(ConnectAndWait());
     session_ = order_;
-    RETURN_IF_ERROR(PrepareDataConnections());
+    PrepareDataConnections();
     RETURN_IF_ERROR(SendCommand(""));  // the greeting
     return isExplicit ? NegotiateExplicitTls() : SendHost();
 }
@@ -190,7 +190,7 @@ int FTP::NegotiateExplicitTls() {
     RETURN_IF_ERROR(SendCommand(isOld ? "AUTH SSL" : "AUTH TLS"));
     replies_ = {};  // anybody may have put something behind the last unprotected reply
     RETURN_IF_ERROR(StartTlsCommandUpgrade());
-    RETURN_IF_ERROR(PrepareDataConnections());
+    PrepareDataConnections();
     RETURN_IF_ERROR(SendHost());
     if (!isOld) {
         RETURN_IF_ERROR(LogIn());

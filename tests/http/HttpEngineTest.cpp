@@ -169,9 +169,9 @@ TEST(HttpEngineTest, EarlyNtlmChallengeLetsTheUploadFinish) {
 }
 
 TEST(HttpEngineTest, SystemProxyAndItsExceptions) {
-    ReplyServer proxy({kOk, kOk}), direct({kOk});
+    ReplyServer proxy({kOk, kOk}), direct({kOk, kOk});
     const peers::ScopedVariable proxies("http_proxy", proxy.Url()),
-        exceptions("no_proxy", "127.0.0.1");
+        tunnels("https_proxy", proxy.Url()), exceptions("no_proxy", "127.0.0.1");
     TestClient client;
     client.UseSystemProxy(true);
     client.Set("ProxyUser=me");
@@ -181,6 +181,8 @@ TEST(HttpEngineTest, SystemProxyAndItsExceptions) {
     EXPECT_TRUE(Contains(proxy.Request(0), "Proxy-Authorization: Basic bWU6\r\n"));
     EXPECT_EQ(client.Run(HttpAction::Get, direct.Url()), "0");
     EXPECT_FALSE(Contains(direct.Request(0), "Proxy-"));
+    client.Set("UseWinInet=True");
+    EXPECT_EQ(client.Run(HttpAction::Get, direct.Url()), "0");
 
     TestClient worker;
     worker.Set("UseWinInet=True");

@@ -102,14 +102,7 @@ int PlatformHttpWorker::TakeProxyAccount() {
 }
 
 int PlatformHttpWorker::CopySocketSettings() {
-    const FirewallSettings& from = client_.ChosenFirewall();
-    job_.firewall = std::make_unique<FirewallSettings>();
-    FirewallSettings& firewall = *job_.firewall;
-    firewall.SetFirewallType(static_cast<int>(from.GetFirewallType()));
-    RETURN_IF_ERROR(client_.ReportSocketError(firewall.SetHost(from.HostAsSet())));
-    firewall.port = from.port;
-    RETURN_IF_ERROR(firewall.SetUser(from.User().View()));
-    RETURN_IF_ERROR(firewall.SetPassword(from.Password().View()));
+    job_.firewall = client_.ChosenFirewall();
     job_.proxyExceptions = client_.ChosenProxyExceptions();
     if (!client_.LocalBinding(client_.GetFamily()).IsUnspecified()) {
         job_.localHost = client_.GetLocalHost();

@@ -111,7 +111,7 @@ int WorkerClient::TakeSettings() {
     Tls().securityFlags = TranslateSecurityFlags(job_.tls.securityFlags);
     RETURN_IF_ERROR(job_.certificate != nullptr ? Certificates().CopyFrom(*job_.certificate) : 0);
 
-    ReplaceFirewall(std::move(job_.firewall));
+    Firewall() = job_.firewall;
     ProxyExceptionsList() = job_.proxyExceptions;
     Values& settings = Settings();
     settings.useSystemSspi = job_.usesSystemSspi;

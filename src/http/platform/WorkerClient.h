@@ -15,7 +15,7 @@ struct WorkerJob {
     HttpOrder order;  // without body and output; afterwards its URL is where redirects have led
     std::int64_t bodyLength = 0;
 
-    std::unique_ptr<FirewallSettings> firewall;
+    FirewallSettings firewall;
     std::string proxyExceptions;
     std::string localHost;  // empty: any
     ByteString kerberosSpn;

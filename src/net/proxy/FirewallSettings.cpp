@@ -75,9 +75,3 @@ bool FirewallSettings::TakeUserProxy(const std::string& servers, std::string_vie
     port = StrToInt(servers.c_str() + colon + 1);
     return true;
 }
-
-void FirewallSettings::Bypass() {
-    type_ = FirewallType::None;
-    host_.clear();
-    address_ = {};
-}

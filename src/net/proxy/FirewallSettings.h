@@ -47,9 +47,6 @@ public:
     void SetAutoDetect(bool on);
     bool GetAutoDetect() const { return autoDetect_; }
 
-    // From now on connections go direct.
-    void Bypass();
-
 private:
     bool TakeUserProxy(const std::string& servers, std::string_view key, FirewallType type);
 
