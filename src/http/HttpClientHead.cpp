@@ -40,9 +40,8 @@ std::string HttpClient::RequestTarget() const {
 
 int HttpClient::BuildRequestHead(std::string_view method, bool withBody, bool endOfHead,
                                  ByteString& out) {
-    // Also inside the tunnel that the automatic mode chooses: servers must take that form.
-    const bool isAbsolute =
-        ChooseRoute() != Route::Direct && order_.proxySslMode != ProxySslMode::Tunnel;
+    // A server behind a tunnel may compare the target with that of a Digest answer.
+    const bool isAbsolute = ChooseRoute() == Route::PlainProxy;
     const bool isNegotiated = action_ && !negotiatedVersion_.empty();
     constexpr int kUsualLength = 4096;  // growing would leave copies of the credentials behind
     RETURN_IF_ERROR(out.Reserve(std::int64_t{out.Length()} + kUsualLength));

@@ -25,6 +25,7 @@ protected:
             "location /echo { return 200 \"$connection $http_x_n|$http_proxy_authorization\"; }\n"
             "location /small { client_max_body_size 1k; }\n"
             "location /host { return 200 $host; }\n"
+            "location /line { return 200 \"$request\"; }\n"
             "location /away { return 302 https://127.0.0.1:$server_port/host; }\n"
             "location /headers { ";
         for (int i = 0; i < 20; ++i) {
@@ -230,6 +231,8 @@ TEST_F(NginxTest, ProxiesPassPlainAndTunnelledRequests) {
                 EXPECT_EQ(client.Run(HttpAction::Post, Url(port, "/echo?a=b")), "0") << port;
                 EXPECT_TRUE(client.Body().ends_with("|")) << client.Body();
             }
+            // Digest answers name that target, and some servers compare the two.
+            EXPECT_EQ(client.Fetch(HttpAction::Get, Url(TlsOnly, "/line")), "GET /line HTTP/1.1");
             // The server does not ask for this login, so the held-back body takes a second request.
             ASSERT_EQ(client.ReapplyAuthorization(1, "me", "pw"), 0);
             EXPECT_EQ(client.Run(HttpAction::Post, Url(Plain, "/echo")), "0");
