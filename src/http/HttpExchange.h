@@ -135,7 +135,8 @@ private:
     bool isReceiving_ = false;
     bool isComplete_ = false;
     bool isChunked_ = false;
-    bool isLast_ = false;  // no retry or redirect will follow
+    bool isLast_ = false;       // no retry or redirect will follow
+    bool isForOutput_ = false;  // the file or stream takes the body
     bool mustClose_ = false;
     bool offersKeepAlive_ = false;
     std::optional<ContentDecoder> decoder_;

@@ -122,6 +122,7 @@ int HttpExchange::OnHeadersEnd(const BodyFraming& framing) {
     isChunked_ = framing.chunked;
     isRefused_ = !MustFinishUpload();
     isLast_ = client_.ChooseSequel() == HttpClient::Sequel::None;
+    isForOutput_ = isLast_ && framing.hasBody && response_.IsSuccess();
     // With both, somebody on the way may have seen another end than we do.
     mustClose_ |= framing.chunked && framing.length >= 0;
     if (response_.statusCode == 101) {
@@ -181,7 +182,7 @@ int HttpExchange::Store(std::string_view bytes) {
     if (HttpObserver* observer = client_.observer_; observer != nullptr) {
         return isLast_ ? client_.FailWithLastError(observer->OnLastBody(bytes)) : 0;
     }
-    if (isLast_ && response_.IsSuccess() && !output_.IsOpen()) {
+    if (isForOutput_ && !output_.IsOpen()) {
         RETURN_IF_ERROR(OpenOutput());
     }
     if (output_.IsOpen()) {
@@ -223,6 +224,8 @@ int HttpExchange::EndResponse() {
     if (const int code = decoder_ ? decoder_->Finish() : 0; code != 0) {
         return Fail(code, decoder_->ErrorText());
     }
+    // An empty body leaves an empty file, not that of an earlier reply.
+    RETURN_IF_ERROR(isForOutput_ ? Store({}) : 0);
     RETURN_IF_ERROR(CheckOutput(output_.Close(), kCannotWrite));
     isComplete_ = true;
     if (!response_.IsRedirect()) {

@@ -155,9 +155,9 @@ TEST(HttpResponseTest, OwnCloseDoesNotEndAReply) {
 }
 
 TEST(HttpResponseTest, OnlySuccessfulBodiesReachFileAndStream) {
-    const std::string ok = Reply("200 OK", "", "0123456789");
+    const std::string ok = Reply("200 OK", "", "0123456789"), empty = Reply("200 OK");
     ReplyServer server(
-        {Reply("404 Not Found", "", "0123456789"), ok, ok, Reply("200 OK"), ok, ok, ok});
+        {Reply("404 Not Found", "", "0123456789"), ok, ok, empty, empty, ok, ok, ok});
     const TempFolder folder;
     TestClient client;
     client.Set("LocalFile=" + folder.At("out"));
@@ -168,9 +168,14 @@ TEST(HttpResponseTest, OnlySuccessfulBodiesReachFileAndStream) {
     EXPECT_EQ(client.Get(server.Url()), 0);
     client.Set("Append=True");
     EXPECT_EQ(client.Get(server.Url()), 0);
-    client.Set("Append=False");
-    EXPECT_EQ(client.Get(server.Url()), 0);
     EXPECT_EQ(folder.Content("out") + client.Body(), "01234567890123456789");
+    client.Set("Append=False");
+    for (const char* path : {"UseWinInet=True", "UseWinInet=False"}) {
+        client.Set(path);
+        folder.Put("out", "of an earlier reply");
+        EXPECT_EQ(client.Get(server.Url()), 0);
+        EXPECT_EQ(folder.Content("out"), "");
+    }
 
     client.Set("LocalFile=" + folder.At("no/folder"));
     const std::string unopened = "Can't open local file for writing. (" + folder.At("no/folder") +
