@@ -18,9 +18,17 @@ protected:
     // HEAD is answered with the size of the restart file.
     void Serve(peers::ScriptedPeer::Connection& connection) {
         const std::lock_guard lock(turn_);
-        const std::string head = connection.ReadThrough("\r\n\r\n");
-        if (head.starts_with("HEAD") && asksForLogin_) {
-            return connection.Send(kChallenge);
+        std::string head, body;
+        const auto read = [&] {
+            head = connection.ReadThrough("\r\n\r\n");
+            const std::size_t length = head.find("Content-Length:");
+            body = length == head.npos ? "" : connection.Read(std::stoul(head.substr(length + 15)));
+        };
+        for (read(); asksForLogin_ && !Has(head, ": Digest ") && !Has(head, kNtlmAnswer); read()) {
+            if (head.empty()) {
+                return;
+            }
+            connection.Send(kChallenge);  // NTLM goes on here, Digest on a new connection
         }
         if (head.starts_with("HEAD")) {
             const Files held = FilesIn(receiver_.folder.At("restart"));
@@ -28,12 +36,7 @@ protected:
             return connection.Send("HTTP/1.1 200 OK\r\nContent-Length: " + std::to_string(size) +
                                    "\r\n\r\n");
         }
-        const std::size_t length = std::stoul(head.substr(head.find("Content-Length:") + 15));
-        const std::string body = connection.Read(length);
-        if (asksForLogin_ && !Has(head, "Authorization: Digest")) {
-            return connection.Send(kChallenge);
-        }
-        received_ = std::min(length, most_);
+        received_ = std::min(body.size(), most_);
         receiver_.Process(head + body.substr(0, received_));
         const partner::Message receipt = receiver_.Receipt();
         connection.Send("HTTP/1.1 200 OK\r\nContent-Length: " +
@@ -47,8 +50,10 @@ protected:
         return result;
     }
 
+    static constexpr char kNtlmAnswer[] = ": NTLM TlRMTVNTUAAD";  // the third message
     static constexpr char kChallenge[] =
-        "HTTP/1.1 401 No\r\nWWW-Authenticate: Digest realm=\"r\", nonce=\"n\"\r\n"
+        "HTTP/1.1 401 No\r\nWWW-Authenticate: Digest realm=\"r\", nonce=\"n\", "
+        "NTLM TlRMTVNTUAACAAAAAAAAACgAAAABggAAU3J2Tm9uY2UAAAAAAAAAAA==\r\n"
         "Content-Length: 0\r\n\r\n";
 
     std::mutex turn_;
@@ -83,7 +88,7 @@ TEST_F(RoundTripTest, ALoginLeavesOneWholeMessage) {
     for (const char* layers : {"", "sign"}) {
         sender_.Protect(layers);
         for (const int scheme : {1, 4}) {
-            for (const bool asks : {false, scheme == 1}) {
+            for (const bool asks : {false, true}) {
                 for (const char* holds :
                      {"PostDataAfterNegotiate=True", "PostDataAfterNegotiate=False"}) {
                     SCOPED_TRACE(testing::Message() << layers << scheme << asks << holds);
