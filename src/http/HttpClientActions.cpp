@@ -324,8 +324,8 @@ int HttpClient::SendRequest() {
 int HttpClient::FinishRequest(bool& repeats) {
     RETURN_IF_ERROR(exchange_->WaitForResponse());
     if (exchange_->IsUnheard()) {
-        LogJoinedInfo("The server has closed the connection without a reply. Trying again.");
-        action_->hasNoChallenge = action_->asksForChallenge;
+        LogJoinedInfo("The server has not replied. Trying again on a new connection.");
+        action_->hasNoChallenge |= action_->asksForChallenge;
         exchange_.reset();
         return RefreshLogins();
     }

@@ -6,6 +6,8 @@
 namespace {
 
 constexpr std::size_t kUsualPieceSize = 16384;
+// For the answer to the question how to log in.
+constexpr std::uint64_t kLongestQuestionMillis = 10000;
 
 }  // namespace
 
@@ -133,11 +135,20 @@ int HttpExchange::StopUploadAfterSend(int code) {
 int HttpExchange::WaitForResponse() {
     client_.Observe(HttpStep::Waiting);
     RETURN_IF_ERROR(client_.CheckOperation());
-    const int code = client_.WaitUntil([&] { return IsOver() || IsConnectionLost(); });
+    const std::uint64_t tiredAt = EndOfPatience();
+    const auto isUnanswered = [&] {
+        return response_.statusLine.empty() && platform::Ticks() >= tiredAt;
+    };
+    const int code = client_.WaitUntil(
+        [&] { return IsOver() || IsConnectionLost() || isUnanswered(); }, tiredAt);
     RETURN_IF_ERROR(client_.FailWithLastError(code));
     RETURN_IF_ERROR(client_.CheckOperation());
+    if (!IsOver() && !IsConnectionLost()) {
+        isUnheard_ = true;
+        client_.Abort(0);
+    }
     if (isUnheard_) {
-        return 0;
+        return client_.CheckOperation();
     }
     if (isComplete_ && !isSent_ && response_.statusCode < 300 && uploadFailure_ != 0) {
         return Fail(uploadFailure_, uploadFailureText_);
@@ -146,6 +157,16 @@ int HttpExchange::WaitForResponse() {
     return isWhole && (isSent_ || response_.statusCode >= 300)
                ? 0
                : client_.Fail(kHttpConnectionClosed);
+}
+
+// Some servers never answer HEAD. They are to get the message while there is time for it.
+std::uint64_t HttpExchange::EndOfPatience() const {
+    if (!client_.action_->asksForChallenge) {
+        return kNever;
+    }
+    const std::uint64_t now = platform::Ticks();
+    const std::uint64_t left = std::max(client_.Clock().deadline, now) - now;
+    return now + std::min(left / 2, kLongestQuestionMillis);
 }
 
 bool HttpExchange::Finish() {

@@ -35,8 +35,8 @@ public:
 
     // Whether the request went out whole.
     bool IsSent() const { return isSent_; }
-    // The server has closed the kept connection just as the request set out on it, or does so
-    // instead of telling how to log in.
+    // The server has closed the kept connection just as the request set out on it, or does not
+    // tell how to log in.
     bool IsUnheard() const { return isUnheard_; }
     bool IsOver() const { return isComplete_ || isUnheard_ || HasFailed(); }
     bool IsReceiving() const { return isReceiving_; }
@@ -105,6 +105,7 @@ private:
     static constexpr int kUploadStopped = -1;
     static constexpr int kReadingStopped = -2;
 
+    std::uint64_t EndOfPatience() const;
     int SendWithoutBody();
     int SendBody();
     int SendNextBlock();

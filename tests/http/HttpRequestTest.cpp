@@ -137,9 +137,10 @@ TEST(HttpRequestTest, EarlyReplyIsEvaluatedOnceAfterTheUpload) {
 TEST(HttpRequestTest, HeldBackBodyFollowsWhateverAnswersTheQuestion) {
     const std::string close(ReplyServer::kClose);
     for (const std::string& reply : {Reply("200 OK"), Reply("303 See Other", "Location: /done\r\n"),
-                                     Reply("405 No HEAD here"), close}) {
+                                     Reply("405 No HEAD here"), close, std::string()}) {
         ReplyServer server({reply, kOk});
         TestClient client;
+        client.SetTimeout(reply.empty() ? 6 : peers::kPatienceSeconds, true);  // half is waited
         client.Set("FollowRedirects=1");
         client.Set("OtherHeaders=Message-Id: 1\r\nHost: partner.test");
         client.Set("HttpCookies=a=b");
@@ -159,6 +160,17 @@ TEST(HttpRequestTest, HeldBackBodyFollowsWhateverAnswersTheQuestion) {
         EXPECT_EQ(BodyOf(message), "payload");
         EXPECT_EQ(output.bytes, "fine");
     }
+}
+
+// A server that ends each connection behind its first reply was asked again and again.
+TEST(HttpRequestTest, TheQuestionIsAskedOnce) {
+    ReplyServer server({Reply("200 OK"), std::string(ReplyServer::kClose), kOk});
+    TestClient client;
+    client.Set("UseSystemSSPI=False");
+    ASSERT_EQ(client.ReapplyAuthorization(4, "me", "pw"), 0);
+    ASSERT_EQ(client.SetPostData("payload"), 0);
+    EXPECT_EQ(client.Run(HttpAction::Post, server.Url()), "0");
+    EXPECT_TRUE(server.Request(2).starts_with("POST "));
 }
 
 TEST(HttpRequestTest, StreamIsRewoundForARedirectOrTheActionFails) {
