@@ -12,6 +12,18 @@ bool IsOptionalDefinition(const SchemaElement* definition) {
     return definition == nullptr || definition->IsOptional();
 }
 
+// The last that counts has content, or must be there in a parent that must.
+template <class HasContent>
+int CountWithoutEmptyEnd(EdiComponentValue child, bool isParentOptional, HasContent hasContent) {
+    int count = 0;
+    for (int position = 1; child; child = child.Next(), ++position) {
+        if (hasContent(child) || (!isParentOptional && !IsOptionalDefinition(child.Definition()))) {
+            count = position;
+        }
+    }
+    return count;
+}
+
 }  // namespace
 
 // --- EdiComponentValue ---
@@ -43,17 +55,9 @@ int EdiComponentValue::SubComponentCount() const {
 }
 
 int EdiComponentValue::TrimmedSubComponentCount() const {
-    const bool optional = IsOptionalDefinition(Definition());
-    int count = 0;
-    int position = 0;
-    for (EdiComponentValue child = FirstSubComponent(); child; child = child.Next()) {
-        ++position;
-        if (segment_->HasContent(child.part_) ||
-            (!optional && !IsOptionalDefinition(child.Definition()))) {
-            count = position;
-        }
-    }
-    return count;
+    return CountWithoutEmptyEnd(
+        FirstSubComponent(), IsOptionalDefinition(Definition()),
+        [this](const EdiComponentValue& child) { return segment_->HasContent(child.part_); });
 }
 
 // --- EdiElement ---
@@ -141,17 +145,9 @@ bool EdiElement::HasComponent(std::string_view name) const {
 }
 
 int EdiElement::TrimmedComponentCount() const {
-    const bool optional = IsOptional();
-    int count = 0;
-    int position = 0;
-    for (EdiComponentValue child = FirstComponent(); child; child = child.Next()) {
-        ++position;
-        if (segment_->HasContent(child.part_) ||
-            (!optional && !IsOptionalDefinition(child.Definition()))) {
-            count = position;
-        }
-    }
-    return count;
+    return CountWithoutEmptyEnd(
+        FirstComponent(), IsOptional(),
+        [this](const EdiComponentValue& child) { return segment_->HasContent(child.part_); });
 }
 
 int EdiElement::TrimmedRepetitionCount() const {
