@@ -19,6 +19,15 @@ std::optional<Role> FindRole(const ProfileStore& profile, Role wanted, Role othe
     return profile.NamesCertificate(other) ? std::optional(other) : std::nullopt;
 }
 
+// A profile is UTF-8, and the property a text of the code page. Hosts also write profiles in their
+// own page; such a path is no UTF-8, does not come back the same, and stays as it is.
+std::string InPage(std::string_view path, std::uint32_t codePage) {
+    ByteString converted, back;
+    const bool isSame = ConvertBytes(*MakeUtf8Decoder(codePage), path, converted) == 0 &&
+                        PathToUtf8(converted.View(), codePage, back) == 0 && back.Equals(path);
+    return std::string(isSame ? converted.View() : path);
+}
+
 }  // namespace
 
 void AS2Receiver::SetIncomingDirectory(const char* path) {
@@ -115,12 +124,9 @@ int AS2Receiver::TakePartnerFolders(ProfileStore& profile) {
         }
         beforeProfile_.logDirectory = std::exchange(log.directoryTemplate, ByteString(received));
     }
-    if (const char* folder = profile.GetFolder(profile::Folder::Incoming); *folder != 0) {
-        ByteString incoming;  // a profile is UTF-8, but this property is a text of the code page
-        const int code = ConvertBytes(*MakeUtf8Decoder(GetCodePage()), folder, incoming);
-        RETURN_IF_ERROR(ReportResult(*this, code));
+    if (const char* incoming = profile.GetFolder(profile::Folder::Incoming); *incoming != 0) {
         beforeProfile_.incomingDirectory =
-            std::exchange(options_.incomingDirectory, std::string(incoming.View()));
+            std::exchange(options_.incomingDirectory, InPage(incoming, GetCodePage()));
     }
     return 0;
 }

@@ -179,16 +179,22 @@ TEST(RequestsTest, InSituNoCertificateComesFromAProfile) {
     EXPECT_EQ(receiver.Config("AcceptAnySSLServerCert"), "0");
 }
 
-// The profile is UTF-8, and the property is a text of the page.
 TEST(RequestsTest, AFolderOfAProfileIsFoundInEveryCodePage) {
-    for (const auto& [page, name] : {std::pair{"65001", "L\xC3\xBC"}, {"1252", "L\xFC"}}) {
+    const struct {
+        const char *page, *inProfile, *shown;
+    } cases[] = {
+        {"65001", "L\xC3\xBC", "L\xC3\xBC"},
+        {"1252", "L\xC3\xBC", "L\xFC"},
+        {"1252", "L\xFC", "L\xFC"},  // written by the host itself
+    };
+    for (const auto& c : cases) {
         ReceiverHost receiver;
-        receiver.Config(std::string("CodePage=") + page);
+        receiver.Config(std::string("CodePage=") + c.page);
         ASSERT_EQ(receiver.Call(RECEIVER(DO_APPLY_PARTNER_PROFILE),
-                                Profile("PartnerInfo", receiver.folder.At("L\xC3\xBC"), "a", "")),
+                                Profile("PartnerInfo", receiver.folder.At(c.inProfile), "a", "")),
                   0);
         EXPECT_PRED2(Has, receiver.Text(RECEIVER(INCOMING_DIRECTORY)),
-                     std::string(name) + "/a/Incoming");
+                     std::string(c.shown) + "/a/Incoming");
         EXPECT_EQ(receiver.Process(PlainRequest("order")), 0) << receiver.LastError();
         EXPECT_EQ(FilesIn(receiver.folder.At("L\xC3\xBC/a/Incoming")).size(), 1u);
     }
