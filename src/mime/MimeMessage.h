@@ -19,7 +19,7 @@ inline constexpr Failure kInvalidPartIndex{280, "Invalid PartIdx"};
 inline constexpr Failure kUnknownMimeType{281, "Unknown MIME type."};
 inline constexpr Failure kNoFinalBoundary{282, "Could not find final boundary."};
 inline constexpr Failure kPartFileNotFound{283, "File not found: "};
-inline constexpr int kMimeBusy = 284;
+inline constexpr Failure kMimeBusy{284, "Busy performing current action."};
 inline constexpr Failure kNoDecodingFile{285,
                                          "Could not create a temporary file to decode the data"};
 inline constexpr Failure kCannotReadMessage{286, "Can't read from Message file"};
@@ -142,7 +142,7 @@ public:
 
 private:
     void ClearError() { ReportFailure(0, ""); }
-    int CheckIdle() { return busy_ ? ReportFailure(kMimeBusy, "") : 0; }
+    int CheckIdle() { return busy_ ? ReportFailure(kMimeBusy) : 0; }
     // Gives a failure of a codec or a stream its text.
     int Report(int code);
     MimePart* FindPart(int index);

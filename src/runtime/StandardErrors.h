@@ -2,9 +2,10 @@
 #pragma once
 
 #include <algorithm>
-#include <iterator>
+#include <span>
 
 #include "runtime/Errors.h"
+#include "runtime/KeyErrors.h"
 #include "runtime/time/DateTime.h"
 
 inline constexpr Failure kStandardErrors[] = {
@@ -22,6 +23,12 @@ inline constexpr Failure kStandardErrors[] = {
 
 // Null for every other code.
 inline const char* StandardErrorText(int code) {
-    const auto* row = std::ranges::find(kStandardErrors, code, &Failure::code);
-    return row == std::end(kStandardErrors) ? nullptr : row->text;
+    using Table = std::span<const Failure>;
+    for (const Table table : {Table(kStandardErrors), Table(kKeyErrors)}) {
+        const auto row = std::ranges::find(table, code, &Failure::code);
+        if (row != table.end()) {
+            return row->text;
+        }
+    }
+    return nullptr;
 }

@@ -68,12 +68,8 @@ std::string SchemaLoad::FindFile(std::string_view path) {
     return found;
 }
 
-int SchemaLoad::Fail(std::initializer_list<std::string_view> parts) const {
-    std::string text;
-    for (const std::string_view part : parts) {
-        text += part;
-    }
-    return ReportToOwner(kSchemaError, text);
+int SchemaLoad::Fail(TextPieces parts) const {
+    return ReportToOwner(kSchemaError, JoinPieces(parts));
 }
 
 SchemaTransactionSet& SchemaLoad::AddTransactionSet() {

@@ -7,7 +7,6 @@
 
 #include <algorithm>
 #include <cstdint>
-#include <initializer_list>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -17,6 +16,7 @@
 #include "edi/schema/SchemaModel.h"
 #include "edi/schema/SchemaSet.h"
 #include "runtime/ObjectBase.h"
+#include "runtime/text/TextHelpers.h"
 
 inline constexpr int kSchemaError = 1044;
 
@@ -53,7 +53,7 @@ public:
     const std::vector<SchemaSource>& Sources() const { return sources_; }
 
     // Gives the owner the text and returns 1044.
-    int Fail(std::initializer_list<std::string_view> parts) const;
+    int Fail(TextPieces parts) const;
 
     // Starts a transaction set, with a new budget. It stays valid until the load ends.
     SchemaTransactionSet& AddTransactionSet();

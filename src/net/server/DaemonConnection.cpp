@@ -4,6 +4,12 @@
 
 #include "net/server/TcpDaemon.h"
 
+namespace {
+
+constexpr int kClosedDuringHandshake = -1;
+
+}  // namespace
+
 DaemonConnection::Hold::~Hold() {
     if (--connection_.holds_ == 0 && !connection_.IsSocketOpen()) {
         connection_.daemon_.ReleaseConnection(connection_.id_);
@@ -80,7 +86,7 @@ void DaemonConnection::ReportUnfinishedHandshake(int code) {
                          : text.Format("[cid %d] error during handshake[1]: Timeout.", id_));
         OnError(kTlsHandshakeFailed, text.Data());
     }
-    daemon_.OnConnected(id_, code == 0 ? -1 : code, text.Data());
+    daemon_.OnConnected(id_, code == 0 ? kClosedDuringHandshake : code, text.Data());
 }
 
 void DaemonConnection::OnDataIn(std::string_view bytes, bool endOfLine) {

@@ -11,7 +11,7 @@ namespace {
 constexpr Failure kUnknownWriteType{1500, "Cannot write parameter: field type unknown."};
 constexpr Failure kUnknownReadType{1500, "Cannot read parameter: field type unknown."};
 constexpr Failure kUnknownName{1500, "Cannot read parameter: field name unknown."};
-constexpr Failure kBadChannelId{1120, ""};
+constexpr Failure kBadChannelId{1120, "Cannot read parameter: channel id missing."};
 
 constexpr struct FieldFormat {
     std::string_view key, format;

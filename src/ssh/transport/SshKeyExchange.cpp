@@ -254,7 +254,8 @@ int SshKeyExchange::VerifyKexReply(ByteReader& reader) {
     const std::string_view serverValue = reader.Text();
     const std::string_view signature = reader.Text();
     if (reader.HasFailed()) {
-        return session_.Fail(SshKeyAgreement::kBadValue, {});
+        return session_.Fail(SshKeyAgreement::kBadValue,
+                             {"The server's key exchange reply lacks some of its fields."});
     }
     RETURN_IF_ERROR(CheckHostKey(blob));
     SshWriter start(versions_);

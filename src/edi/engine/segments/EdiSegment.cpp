@@ -309,17 +309,13 @@ int EdiSegment::AddPart(std::uint32_t position, Level level, std::string_view te
     return 0;
 }
 
-int EdiSegment::ReportPosition(int code, int element, std::string_view text) const {
+int EdiSegment::ReportPosition(int code, int element, std::string_view fault) const {
     const std::string position = std::to_string(element);
-    std::string message;
-    if (text.empty()) {
-        message.append("Segment ").append(Tag());
-        message.append(" does not have an element at position ").append(position);
-    } else {
-        message.append("Element at position ").append(position).append(" in segment ");
-        message.append(Tag()).append(text);
-    }
-    return ReportToOwner(code, message);
+    const std::string tag(Tag());
+    return ReportToOwner(
+        code, fault.empty()
+                  ? "Segment " + tag + " does not have an element at position " + position
+                  : "Element at position " + position + " in segment " + tag + std::string(fault));
 }
 
 int EdiSegment::EnsureElement(int element) {

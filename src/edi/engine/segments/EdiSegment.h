@@ -288,7 +288,7 @@ private:
     int StoreText(std::string_view text, std::size_t& offset);
     int EnsureChild(std::uint32_t parent, Level level, int index, std::uint32_t& child);
     int FindComponentParent(int element, int component, std::uint32_t& repetition);
-    int ReportPosition(int code, int element, std::string_view text) const;
+    int ReportPosition(int code, int element, std::string_view fault) const;
     int ReportComponent(std::string_view element, int component) const;
     void MeasureStored(std::size_t& codeLength, std::size_t& textLength) const;
     void StoreValues(char* out) const;
