@@ -129,7 +129,9 @@ int FTP::AwaitTransfer(FtpTransfer& transfer) {
 
 int FTP::LocalFileName(ByteString& name) {
     const int code = PathToUtf8(order_.localFile, GetCodePage(), name);
-    return code == 0 ? 0 : ReportFailure(code, "Error opening local file.");
+    return code == 0 ? 0
+                     : ReportFailure(code, DescribeFileFailure("Error opening local file.",
+                                                               order_.localFile));
 }
 
 // It is for one file, unless a handler has set it for the next.
@@ -173,7 +175,7 @@ int FTP::FetchFileTime(std::string_view remoteName, std::string_view localName) 
     if (ParseCompactDateTime(ReplyText(lastReply_), parts) &&
         PartsToUnixMillis(parts, millis) == 0 &&
         SetFileTimesByName(localName, millis, millis, millis) != 0) {
-        return ReportFailure(kNoFileTime);
+        return ReportFailure(kNoFileTime.code, DescribeFileFailure(kNoFileTime.text, localName));
     }
     return 0;
 }
@@ -202,7 +204,7 @@ int FTP::Upload(const Request& request) {
 int FTP::SendFileTime(std::string_view remoteName, std::string_view localName) {
     std::int64_t modified = 0, accessed = 0, created = 0;
     if (GetFileTimesByName(localName, modified, accessed, created) != 0) {
-        return ReportFailure(kNoFileTime);
+        return ReportFailure(kNoFileTime.code, DescribeFileFailure(kNoFileTime.text, localName));
     }
     DateTimeParts parts;
     UnixMillisToParts(modified, parts);

@@ -34,7 +34,8 @@ void FtpUpload::Open(std::string_view fileName) {
     } else if (file_.OpenRead(fileName) != 0) {
         return FailLocally(kCannotOpen.code, DescribeFileFailure(kCannotOpen.text, fileName));
     } else if (Offset() > 0 && file_.Seek(Offset(), 0) < 0) {
-        return FailAndTell(kFileSeekFailed, "Error opening local file.");
+        return FailAndTell(kFileSeekFailed,
+                           DescribeFileFailure("Error opening local file.", fileName).c_str());
     }
     size_ = Source().GetSize();
     if (size_ > 0 && Offset() > size_ && !isRealTime_) {

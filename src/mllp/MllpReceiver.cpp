@@ -103,10 +103,12 @@ void MllpReceiver::StartMessage() {
 }
 
 void MllpReceiver::OpenOutputFile(const std::string& name) {
-    fileLogLine_ = "Writing received data to the output file \"" + name + "\".";
+    fileName_ = name;
     ByteString path;
     if (PathToUtf8(name, sink_.CodePage(), path) != 0 || file_.OpenAppend(path.View()) != 0) {
-        FailStoring(kOutputFailed, ("Could not open output file for writing: " + name).c_str());
+        const std::string text =
+            "Could not open output file for writing: " + name + FileCauseInBrackets();
+        FailStoring(kOutputFailed, text.c_str());
     } else {
         stored_ = true;
     }
@@ -134,13 +136,16 @@ void MllpReceiver::TakeContent(std::string_view& block) {
 }
 
 void MllpReceiver::Store(std::string_view content) {
-    Log(1, file_.IsOpen() ? fileLogLine_.c_str() : "Writing received data to OutputData.");
+    Log(1, file_.IsOpen()
+               ? ("Writing received data to the output file \"" + fileName_ + "\".").c_str()
+               : "Writing received data to OutputData.");
     if (!GoesOn()) {
         return;
     }
     if (file_.IsOpen()) {
         if (file_.Write(content) != 0) {
-            FailStoring(kWriteFailed.code, kWriteFailed.text);
+            FailStoring(kWriteFailed.code,
+                        DescribeFileFailure(kWriteFailed.text, fileName_).c_str());
         }
     } else if (outputData.Append(content) != 0) {
         FailStoring(kOutOfMemory.code, kOutOfMemory.text);
@@ -163,7 +168,7 @@ void MllpReceiver::FinishMessage(std::string_view& block) {
             "An EOL character was not received immediately after the end block character.");
     }
     if (GoesOn() && file_.IsOpen() && file_.Finish() != 0) {
-        FailStoring(kWriteFailed.code, kWriteFailed.text);
+        FailStoring(kWriteFailed.code, DescribeFileFailure(kWriteFailed.text, fileName_).c_str());
     }
     if (!GoesOn()) {
         return;

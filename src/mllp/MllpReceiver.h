@@ -83,7 +83,7 @@ private:
     std::int64_t messageBytes_ = 0;
     bool stored_ = true;  // all of this message so far
     File file_;
-    std::string fileLogLine_;
+    std::string fileName_;
     // Counts the calls of Abandon; the block that is being handled belongs to `run_`.
     std::uint64_t abandoned_ = 0;
     std::uint64_t run_ = 0;

@@ -2,6 +2,9 @@
 
 #include <algorithm>
 
+#include "platform/system.h"
+#include "runtime/io/FileHelpers.h"
+
 namespace {
 
 constexpr int kFileBlockSize = 64 * 1024;
@@ -13,16 +16,31 @@ MllpFrame::MllpFrame(const MllpSettings::Values& settings, std::string_view cont
     : marks_{settings.startBlock.value, settings.endBlock.value, settings.eol.value},
       body_(content) {}
 
-int MllpFrame::OpenFile(std::string_view name) {
+int MllpFrame::OpenFile(std::string_view name, std::uint32_t codePage) {
     isFile_ = true;
-    RETURN_IF_ERROR(file_.OpenRead(name));
+    fileName_ = name;
+    ByteString path;
+    RETURN_IF_ERROR(Check(PathToUtf8(name, codePage, path)));
+    RETURN_IF_ERROR(Check(file_.OpenRead(path.View())));
     missing_ = file_.IsRegular() ? file_.GetSize() : 0;
     return ReadBlock();
 }
 
-// Fills the block, so that the end of the file is known with its last bytes: a short file leaves
-// in one send.
+int MllpFrame::Check(int code) {
+    if (code != 0) {
+        failure_ = {code, WithFileCause(fileName_)};
+    }
+    return code;
+}
+
 int MllpFrame::ReadBlock() {
+    platform::SetError(0);  // a file that has become shorter has no cause
+    return Check(FillBlock());
+}
+
+// All of it, so that the end of the file is known with its last bytes: a short file leaves in one
+// send.
+int MllpFrame::FillBlock() {
     RETURN_IF_ERROR(kept_.SetLength(kFileBlockSize));
     std::int64_t filled = 0;
     while (filled < kFileBlockSize && file_.IsOpen()) {
@@ -67,14 +85,14 @@ MllpSender::Fault MllpSender::Send(const std::shared_ptr<MllpFrame>& frame) {
     // The packet log raises events inside the send, whose handlers may change the caller's bytes.
     const bool raisesEvents = socket_.GetTlsChannel() != nullptr && socket_.Tls().logPackets != 0;
     if (raisesEvents && frame->KeepContent() != 0) {
-        return Fail(socket_.ReportFailure(kOutOfMemory), false);
+        return Fail(socket_.ReportFailure(kOutOfMemory));
     }
     queue_.push_back(frame);
     acknowledgements_ += frame->isAcknowledgement_ ? 1 : 0;
     // Behind others, its turn comes with a notification.
     const Fault fault = queue_.size() == 1 ? Flush() : Fault();
     if (fault.code == 0 && !frame->IsSent() && frame->KeepContent() != 0) {
-        return Fail(socket_.ReportFailure(kOutOfMemory), false);
+        return Fail(socket_.ReportFailure(kOutOfMemory));
     }
     return fault;
 }
@@ -100,8 +118,8 @@ MllpSender::Fault MllpSender::SendQueued() {
         }
         const std::shared_ptr frame = queue_.front();
         if (frame->body_.empty() && frame->file_.IsOpen()) {
-            if ((frame->readFailure_ = frame->ReadBlock()) != 0) {
-                return Fail(frame->readFailure_, true);
+            if (const int code = frame->ReadBlock(); code != 0) {
+                return Fail(code, frame->Failure());
             }
         }
         const std::string_view pieces[] = {frame->head_, frame->body_,
@@ -114,7 +132,7 @@ MllpSender::Fault MllpSender::SendQueued() {
         frame->Consume(sent);
         total += sent;
         if (code != 0) {
-            return code == kWouldBlock ? Fault() : Fail(code, false);
+            return code == kWouldBlock ? Fault() : Fail(code);
         }
         if (frame->IsSent()) {
             acknowledgements_ -= frame->isAcknowledgement_ ? 1 : 0;
@@ -124,7 +142,7 @@ MllpSender::Fault MllpSender::SendQueued() {
     return {};
 }
 
-MllpSender::Fault MllpSender::Fail(int code, bool ofFile) {
+MllpSender::Fault MllpSender::Fail(int code, const MllpFrame::FileFault& ofFile) {
     const Fault fault{code, ofFile, HasUnsentMessage(), HasUnsentFile()};
     Clear();
     return fault;

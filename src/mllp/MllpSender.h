@@ -19,8 +19,14 @@ public:
     MllpFrame(const MllpFrame&) = delete;
     MllpFrame& operator=(const MllpFrame&) = delete;
 
-    // Makes the file the content, and reads its first block. The codes are the file layer's.
-    [[nodiscard]] int OpenFile(std::string_view name);
+    // Of the file layer.
+    struct FileFault {
+        int code = 0;
+        std::string file;  // with the cause
+    };
+
+    // Makes the file the content, and reads its first block.
+    [[nodiscard]] int OpenFile(std::string_view name, std::uint32_t codePage);
     [[nodiscard]] int KeepContent();
 
     // What is known of the content, before anything is sent.
@@ -28,12 +34,14 @@ public:
     bool IsFile() const { return isFile_; }
     bool IsStarted() const { return head_.empty(); }
     bool IsSent() const { return tail_.empty(); }
-    int ReadFailure() const { return readFailure_; }
+    const FileFault& Failure() const { return failure_; }
 
 private:
     friend class MllpSender;
 
+    int Check(int code);
     int ReadBlock();
+    int FillBlock();
     void Consume(std::size_t count);
 
     char marks_[3];
@@ -43,7 +51,8 @@ private:
     ByteString kept_;
     File file_;                 // open until its end is read
     std::int64_t missing_ = 0;  // what it had more at the start, and must still bring
-    int readFailure_ = 0;
+    std::string fileName_;
+    FileFault failure_;
     bool isFile_ = false;
     bool isAcknowledgement_ = false;
 };
@@ -52,8 +61,8 @@ class MllpSender {
 public:
     // What has stopped the sending. The rest of the queue is dropped.
     struct Fault {
-        int code = 0;  // of the socket, which has its text, or of the file layer
-        bool ofFile = false;
+        int code = 0;  // of the socket, which has its text, or of the file
+        MllpFrame::FileFault ofFile{};
         bool lostMessage = false;  // else only acknowledgements
         bool lostFile = false;
     };
@@ -76,7 +85,7 @@ public:
 
 private:
     Fault SendQueued();
-    Fault Fail(int code, bool ofFile);
+    Fault Fail(int code, const MllpFrame::FileFault& ofFile = {});
 
     TcpSocket& socket_;
     std::list<std::shared_ptr<MllpFrame>> queue_;

@@ -120,23 +120,18 @@ int MllpSession::PrepareFrame(std::shared_ptr<MllpFrame>& frame) {
     if (inputFile_.IsEmpty()) {
         return 0;
     }
-    ByteString path;
-    const int code = PathToUtf8(inputFile_.View(), CodePage(), path);
-    return ReportFileFailure(code != 0 ? code : frame->OpenFile(path.View()));
+    (void)frame->OpenFile(inputFile_.View(), CodePage());
+    return ReportFileFailure(frame->Failure());
 }
 
-int MllpSession::ReportFileFailure(int code) {
-    switch (code) {
-        case 0:
-            return 0;
-        case kFileCannotOpen:
-            return socket_.ReportFailure(
-                code, DescribeFileFailure("Cannot open file for reading.", inputFile_.View()));
-        case kFileSeekFailed:
-            return socket_.ReportFailure(code, "Error opening file for reading.");
-        default:
-            return socket_.ReportFailure(code, "Error reading file.");
+int MllpSession::ReportFileFailure(const MllpFrame::FileFault& fault) {
+    if (fault.code == 0) {
+        return 0;
     }
+    const bool isMissing = fault.code == kFileCannotOpen;
+    return socket_.ReportFailure(
+        fault.code, {isMissing ? "Cannot open file for reading." : "Error reading file.", " (",
+                     fault.file, ")"});
 }
 
 std::string MllpSession::DescribeSource(const MllpFrame& frame) const {
@@ -157,9 +152,7 @@ int MllpSession::WaitUntilSent(const std::shared_ptr<MllpFrame>& frame, std::uin
     };
     const int code = socket_.WaitUntil([&] { return !isOpen() || isOut() || isLost(); });
     if (!isOpen()) {
-        if (frame->ReadFailure() != 0) {
-            return ReportFileFailure(frame->ReadFailure());
-        }
+        RETURN_IF_ERROR(ReportFileFailure(frame->Failure()));
         return frame->IsSent() && !lostOutput_ ? 0 : socket_.ReportFailure(kDropped);
     }
     if (code == 0) {
@@ -327,13 +320,16 @@ int MllpSession::HandleFault(const MllpSender::Fault& fault) {
         return fault.code;
     }
     const std::uint64_t serial = socket_.ConnectionSerial();
-    ReportFileFailure(fault.ofFile ? fault.code : 0);
+    ReportFileFailure(fault.ofFile);
     const std::string text = socket_.LastErrorText();
     isCut_ = true;  // nothing may follow the frame, whatever the handlers try
     // Only an event can tell of a file whose Send has long returned.
     if (fault.lostFile && connection_ != nullptr && socket_.GetTimeout() == 0) {
         const std::string id = connection_->IdText();
-        OnError(fault.code, ("[" + id + "] Error reading/sending file data.").c_str());
+        const std::string& file = fault.ofFile.file;
+        OnError(fault.code, ("[" + id + "] Error reading/sending file data." +
+                             (file.empty() ? "" : " (" + file + ")"))
+                                .c_str());
         socket_.SetErrorText(text);
     }
     if (serial == socket_.ConnectionSerial()) {
@@ -345,8 +341,8 @@ int MllpSession::HandleFault(const MllpSender::Fault& fault) {
 // A peer that has gone counts its messages as sent, so they are delivered first. A receive loop
 // that is running does that, and then meets the close by itself.
 void MllpSession::CloseAfterFault(const MllpSender::Fault& fault) {
-    const bool hasPeerGone = !fault.ofFile && (socket_.GetSocket().Failure() != 0 ||
-                                               fault.code == platform::kNotConnected);
+    const bool hasPeerGone = fault.ofFile.code == 0 && (socket_.GetSocket().Failure() != 0 ||
+                                                        fault.code == platform::kNotConnected);
     if (!hasPeerGone) {
         socket_.Abort(fault.code);
     } else if (!socket_.IsReceiving()) {

@@ -68,7 +68,7 @@ private:
     int PrepareFrame(std::shared_ptr<MllpFrame>& frame);
     int TakeWhatCameBefore(MllpFrame& frame);
     bool OwesAnswer() const { return answered_ < givenUp_ && !answers_.IsVersion1(); }
-    int ReportFileFailure(int code);
+    int ReportFileFailure(const MllpFrame::FileFault& fault);
     std::string DescribeSource(const MllpFrame& frame) const;
     int WaitUntilSent(const std::shared_ptr<MllpFrame>& frame, std::uint64_t serial);
     int WaitForAnswer(const Waiter& waiter, std::uint64_t serial);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "runtime/SettingTable.h"
+#include "runtime/io/FileHelpers.h"
 #include "runtime/text/TextHelpers.h"
 #include "xml/XmlEscape.h"
 
@@ -327,7 +328,8 @@ int XmlWriter::OpenOutput() {
     if (outputFile_.Length() > 0) {
         if (const int code = file_.OpenWritePath(outputFile_)) {
             return ReportFailure(
-                code, {"Could not open file \"", outputFile_.GetAnsi(GetCodePage()), "\"."});
+                code, {"Could not open file \"", outputFile_.GetAnsi(GetCodePage()), "\".",
+                       FileCauseInBrackets()});
         }
         stream_ = {nullptr, &file_, true};
         written_ = false;

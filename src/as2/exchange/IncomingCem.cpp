@@ -130,10 +130,11 @@ int As2Agent::StoreCemCertificate(const OfferedCertificate& offered, const CemFo
         // A handler may have dropped the entry.
         return offered.entry < cem.Count() ? cem.At(offered.entry).NameFile(path.View()) : 0;
     }
+    const std::string cause = FileCauseInBrackets();
     const bool isTaken = !folder.overwrites && platform::LastError() == platform::kAlreadyExists;
     const std::string text = "Failed to create local certificate file \"" +
                              std::string(path.View()) +
-                             (isTaken ? "\": It already exists." : "\".");
+                             (isTaken ? "\": It already exists." : "\"." + cause);
     FireError(kCertificateFileFailed, text.c_str());
     return 0;
 }

@@ -75,8 +75,9 @@ int AS2Receiver::OpenRequestFile() {
         body_->OpenFile(path.View())) {
         return 0;
     }
+    const std::string cause = FileCauseInBrackets();
     body_.reset();
-    return ReportFailure(751, {"Can not open request file: ", options_.requestFile});
+    return ReportFailure(751, {"Can not open request file: ", options_.requestFile, cause});
 }
 
 // --- Its headers ---

@@ -174,7 +174,8 @@ Verdict AS2Receiver::ResumeTransfer(Arrival& arrival) {
     body_ = std::make_unique<IncomingBody>();
     ByteString path;
     if (PathToUtf8(file.Path(), GetCodePage(), path) != 0 || !body_->OpenFile(path.View())) {
-        return Refusal{RestartFile::kNotOpened, "Unable to open log file", kNotWritten};
+        return Refusal{RestartFile::kNotOpened,
+                       DescribeFileFailure("Unable to open log file", file.Path()), kNotWritten};
     }
     return {};
 }

@@ -73,7 +73,7 @@ bool RestartFile::OpenAt(std::int64_t offset, File& file) const {
 }
 
 Refusal RestartFile::NotWritten() const {
-    return Refusal{kNotOpened, "Unable to open restart log file " + path_,
+    return Refusal{kNotOpened, "Unable to open restart log file " + path_ + FileCauseInBrackets(),
                    processing_status::kNotWritten};
 }
 
@@ -95,7 +95,8 @@ Verdict RestartFile::AddPiece(InputStream& piece, const ContentRange& range) con
     }
     code = code != 0 ? code : file.Finish();
     if (code != 0) {
-        return Refusal{code, "Unable to write log file", processing_status::kNotWritten};
+        return Refusal{code, DescribeFileFailure("Unable to write log file", path_),
+                       processing_status::kNotWritten};
     }
     // What was cut off is then no old tail, but a part of this very request.
     return end > longest ? NotWritten() : Verdict();

@@ -4,6 +4,8 @@
 #include "as2/sender/RequestSpool.h"
 #include "mime/MimeMessage.h"
 #include "pki/stores/StoreErrors.h"
+#include "platform/system.h"
+#include "runtime/io/FileHelpers.h"
 
 namespace {
 
@@ -14,9 +16,11 @@ class PayloadFileStream final : public FileInputStream {
 public:
     int Read(void* buffer, std::int64_t& count) override {
         RETURN_IF_ERROR(FileInputStream::Read(buffer, count));
-        return count < 0 && Available() > 0
-                   ? ReportFailure(kFileTooShort, "The EDI data file has become shorter.")
-                   : 0;
+        if (count >= 0 || Available() == 0) {
+            return 0;
+        }
+        platform::SetError(0);  // that has no cause
+        return ReportFileFailure(kFileTooShort, "The EDI data file has become shorter.");
     }
 };
 
@@ -116,7 +120,8 @@ int OutgoingContent::OpenFile() {
     const std::string_view path = agent_.edi.inputFile.View();
     auto file = std::make_unique<PayloadFileStream>();
     if (!file->Open(path) || !file->IsRegular()) {
-        return agent_.ReportFailure(kCannotOpenPayload, {"Could not open EDI data file: ", path});
+        return agent_.ReportFailure(
+            kCannotOpenPayload, {"Could not open EDI data file: ", path, FileCauseInBrackets()});
     }
     stream_ = std::move(file);
     return 0;

@@ -5,6 +5,8 @@
 #include <cstring>
 #include <utility>
 
+#include "runtime/io/FileHelpers.h"
+
 namespace {
 
 constexpr int kCannotOpen = 302;
@@ -13,7 +15,7 @@ constexpr int kSpoolFailed = 904;
 }  // namespace
 
 int ReportCannotOpen(ObjectBase& owner, std::string_view path) {
-    return owner.ReportFailure(kCannotOpen, {"Can not open file: ", path});
+    return owner.ReportFailure(kCannotOpen, {"Can not open file: ", path, FileCauseInBrackets()});
 }
 
 int RequestSpool::Create(std::string_view folder) {
@@ -24,7 +26,8 @@ int RequestSpool::Create(std::string_view folder) {
 int RequestSpool::CreateFile() {
     return pending_.CreatePrivate(folder_) == 0
                ? 0
-               : owner_.ReportFailure(kSpoolFailed, {"Can not create temp file in: ", folder_});
+               : owner_.ReportFailure(kSpoolFailed, {"Can not create temp file in: ", folder_,
+                                                     FileCauseInBrackets()});
 }
 
 int RequestSpool::Append(std::string_view bytes) {
@@ -43,8 +46,9 @@ int RequestSpool::Append(std::string_view bytes) {
 int RequestSpool::WriteToFile(std::string_view bytes) {
     const int code = pending_.Write(bytes);
     return code == 0 ? 0
-                     : owner_.ReportFailure(kSpoolFailed, {"Can not write to temp file: ", folder_,
-                                                           ", code: ", std::to_string(code)});
+                     : owner_.ReportFailure(
+                           kSpoolFailed, {"Can not write to temp file: ", folder_,
+                                          ", code: ", std::to_string(code), FileCauseInBrackets()});
 }
 
 int RequestSpool::Publish(std::string_view path) {

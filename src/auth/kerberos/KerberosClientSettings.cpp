@@ -1,5 +1,6 @@
 #include "auth/kerberos/KerberosClient.h"
 #include "runtime/SettingTable.h"
+#include "runtime/io/FileHelpers.h"
 #include "runtime/text/TextHelpers.h"
 
 namespace {
@@ -77,7 +78,8 @@ int KerberosClient::ConfigKeytab(const ConfigSetting& request, ByteString& reply
         return reply.Assign(keytab.FileName());
     }
     if (const int code = keytab.Load(request.value.View(), GetCodePage()); code != 0) {
-        return ReportFailure(code, {"Could not read the keytab file ", request.value.View(), "."});
+        return ReportFailure(code, {"Could not read the keytab file ", request.value.View(), ".",
+                                    FileCauseInBrackets()});
     }
     const std::string mask(2 * static_cast<std::size_t>(keytab.FileLength()), 'x');
     Log(3, "Kerberos KeytabFile Hex String: " + mask, "Info");

@@ -183,13 +183,13 @@ int MultipartMailer::BuildMessage(const MimeMessage& entity) {
     const auto file = std::make_shared<PendingFile>();
     if (PathToUtf8(tempFilePath_.View(), GetCodePage(), folder) != 0 ||
         file->CreatePrivate(folder.View()) != 0) {
-        return ReportFailure(kNoTempFile);
+        return ReportFailure(kNoTempFile.code, {kNoTempFile.text, FileCauseInBrackets()});
     }
     SpoolStream spool(*file);
     mixed.targetStream = &spool;
     RETURN_IF_ERROR(TakeResult(mixed, mixed.Encode(MimeMode::BuildStream)));
     if (const int code = spool.Flush(); code != 0) {
-        return ReportFailure(code, "Can't write temp file.");
+        return ReportFailure(code, {"Can't write temp file.", FileCauseInBrackets()});
     }
     attachedFile_ = file;
     return UseHeadersOf(mixed);

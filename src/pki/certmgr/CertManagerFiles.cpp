@@ -93,10 +93,12 @@ int CertManager::WriteExport(const ExportedData& exported, std::string_view path
     RETURN_IF_ERROR(exportedData_.Replace(exported.bytes.View()));
     const int code =
         path.empty() ? 0 : WriteBytesToFile(path, exported.bytes.View(), exported.holdsPrivateKey);
-    if (code != 0) {
-        exportedData_.Wipe();
+    if (code == 0) {
+        return 0;
     }
-    return ReportResult(*this, code, "Cannot write to certificate file.");
+    ReportFailure(code, DescribeFileFailure("Cannot write to certificate file.", path));
+    exportedData_.Wipe();
+    return code;
 }
 
 int CertManager::ExportCertificate(const char* pathText, const char* password) {
@@ -226,8 +228,9 @@ int CertManager::ReadCertificateFile(const char* pathText) {
     const std::string path(pathText);
     ClearCertificate(true);
     SecretString content;
-    RETURN_IF_ERROR(
-        ReportResult(*this, ReadWholeFile(path, content), "Cannot read from certificate file."));
+    if (const int code = ReadWholeFile(path, content); code != 0) {
+        return ReportFailure(code, DescribeFileFailure("Cannot read from certificate file.", path));
+    }
     if (content.IsEmpty()) {
         return ReportFailure(kStoreNotRecognised);
     }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "pki/keyfiles/StoreRecogniser.h"
+#include "platform/system.h"
 #include "runtime/io/FileHelpers.h"
 
 namespace {
@@ -12,6 +13,12 @@ constexpr std::size_t kFileNameLimit = 1024;
 bool LooksLikeName(std::string_view text) {
     return text.size() < kFileNameLimit &&
            std::ranges::none_of(text, [](unsigned char c) { return c < ' '; });
+}
+
+// A key that was given as text must never reach a message.
+bool IsSurelyName(std::string_view text) {
+    return text.starts_with('/') ||
+           (text.find('.') != text.npos && text.find_first_of(" {<\"") == text.npos);
 }
 
 }  // namespace
@@ -35,7 +42,7 @@ int StoreContents::Recognise(const StoreInput& input, ByteString& message, ByteS
     message.Clear();
     if (const int code = TakeContent(input, trace); code != 0) {
         RETURN_IF_ERROR(code == kOutOfMemory.code ? code : 0);
-        RETURN_IF_ERROR(message.AssignStr(kStoreFileUnreadable.text));
+        RETURN_IF_ERROR(message.Assign(DescribeFileFailure(kStoreFileUnreadable.text, input.text)));
         return kStoreFileUnreadable.code;
     }
     StoreRecogniser recogniser(KeyFilePassword(input.password, input.iterationLimit), message,
@@ -43,7 +50,9 @@ int StoreContents::Recognise(const StoreInput& input, ByteString& message, ByteS
     if (const int code = recogniser.Recognise(content_.View()); code != 0) {
         const bool mayBeName = input.mayNameFile && !IsFile() && LooksLikeName(input.text);
         if (mayBeName && message.Equals(kStoreNotRecognised.text)) {
-            RETURN_IF_ERROR(message.AssignStr(kStoreNotFound.text));
+            platform::SetError(platform::kFileNotFound);
+            RETURN_IF_ERROR(message.Assign(DescribeFileFailure(
+                kStoreNotFound.text, IsSurelyName(input.text) ? input.text : "")));
         }
         return code;
     }

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "platform/system.h"
 #include "platform/text/text.h"
 #include "runtime/io/FileHelpers.h"
 
@@ -20,6 +21,7 @@ ByteString Utf8Name(const char16_t* name) {
 
 int File::Open(std::string_view name, platform::FileMode mode, bool readOnlyAttribute) {
     Close();
+    platform::SetError(0);  // whoever refuses what has been opened has no cause to name
     return platform::OpenPath(name, mode, readOnlyAttribute, &fd_, &isRegular_) == 0
                ? 0
                : kFileCannotCreate;
@@ -121,7 +123,11 @@ int File::ReadExact(void* buffer, std::int64_t count) {
         return 0;
     }
     Close();
-    return result < 0 ? kFileReadFailed : kFileTooShort;
+    if (result >= 0) {
+        platform::SetError(0);
+        return kFileTooShort;
+    }
+    return kFileReadFailed;
 }
 
 std::int64_t File::Seek(std::int64_t offset, int origin) {

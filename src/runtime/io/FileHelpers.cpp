@@ -77,6 +77,15 @@ std::string SearchPattern(std::string_view pattern) {
     return escaped;
 }
 
+std::string LastCause() {
+    const std::uint32_t number = platform::LastError();
+    if (number == platform::kGeneralFailure) {
+        return "Input/output error";  // of a disk, as a rule
+    }
+    const std::string words = platform::DescribeError(number);
+    return number == 0 || !words.empty() ? words : DescribeSystemError(number);
+}
+
 }  // namespace
 
 // The number is that of another system, so our own one's words stand beside it.
@@ -97,18 +106,18 @@ int PathToUtf8(std::string_view name, std::uint32_t codePage, ByteString& utf8) 
 }
 
 std::string WithFileCause(std::string_view name) {
-    const std::uint32_t number = platform::LastError();
-    const std::string words = platform::DescribeError(number);
-    std::string text(name);
-    if (number != 0) {
-        text.append(": ").append(words.empty() ? DescribeSystemError(number) : words);
-    }
-    return text;
+    const std::string cause = LastCause();
+    return std::string(name) + (cause.empty() ? "" : ": " + cause);
 }
 
 std::string DescribeFileFailure(std::string_view text, std::string_view name) {
     return name.empty() ? std::string(text)
                         : std::string(text).append(" (").append(WithFileCause(name)).append(")");
+}
+
+std::string FileCauseInBrackets() {
+    const std::string cause = LastCause();
+    return cause.empty() ? "" : " (" + cause + ")";
 }
 
 int WriteWholeFile(std::string_view name, std::string_view bytes, platform::FileAccess access,

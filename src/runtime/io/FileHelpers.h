@@ -22,6 +22,8 @@ std::string DescribeSystemError(std::uint32_t number);
 // file or directory". And the same in brackets behind the text of the failure; no name, no detail.
 std::string WithFileCause(std::string_view name);
 std::string DescribeFileFailure(std::string_view text, std::string_view name);
+// For a text that ends with the name: " (No such file or directory)", or nothing.
+std::string FileCauseInBrackets();
 
 // The name as UTF-8; 434 when the code page is unknown.
 [[nodiscard]] int PathToUtf8(std::string_view name, std::uint32_t codePage, ByteString& utf8);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "runtime/io/FileHelpers.h"
 #include "runtime/text/HeaderEnd.h"
 
 namespace {
@@ -111,6 +112,10 @@ bool FileInputStream::Open(std::string_view path) {
     return true;
 }
 
+int FileInputStream::ReportFileFailure(int code, std::string_view text) {
+    return ReportFailure(code, DescribeFileFailure(text, path_.View()));
+}
+
 int FileInputStream::Read(void* buffer, std::int64_t& count) {
     const std::int64_t wanted = std::min(Available(), count);
     count = kEndMark;
@@ -121,7 +126,7 @@ int FileInputStream::Read(void* buffer, std::int64_t& count) {
     if (buffer == nullptr) {
         got = file_.Seek(wanted, 1) >= 0 ? wanted : 0;
     } else if (file_.Read(buffer, wanted, got) != 0) {
-        return ReportFailure(kFileReadFailed, "Can't read from file");
+        return ReportFileFailure(kFileReadFailed, "Can't read from file");
     }
     // A file that became shorter ends here.
     if (got > 0) {

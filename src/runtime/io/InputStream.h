@@ -72,6 +72,10 @@ public:
     std::int64_t Available() override { return size_ - position_; }
     int Close() override;
 
+protected:
+    // Names the file and the cause behind the text.
+    int ReportFileFailure(int code, std::string_view text);
+
 private:
     File file_;
     ByteString path_;

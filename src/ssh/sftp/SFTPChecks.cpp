@@ -1,5 +1,6 @@
 // Hashes and space, which the server tells on request.
 #include "crypto/symmetric/hash/HashObject.h"
+#include "runtime/io/FileHelpers.h"
 #include "ssh/sftp/SFTP.h"
 
 using namespace sftp_message;
@@ -36,7 +37,8 @@ int SFTP::HashLocalFile(std::string_view algorithm, ByteString& hash) {
     for (std::int64_t left = file.GetSize(); left > 0; left -= std::ssize(block)) {
         const std::int64_t count = std::min<std::int64_t>(left, std::ssize(block));
         if (file.ReadExact(block.data(), count) != 0) {
-            return ReportFailure(kLocalFileShort);
+            return ReportFailure(kLocalFileShort.code,
+                                 DescribeFileFailure(kLocalFileShort.text, order_.localFile));
         }
         RETURN_IF_ERROR(hasher.Update(block.data(), count));
     }

@@ -20,7 +20,6 @@ constexpr Failure kStreamNotPositioned{
     kFileSeekFailed, "Cannot download file: the stream cannot seek to StartByte."};
 constexpr Failure kStartsBehindEnd{kFileTooShort,
                                    "Cannot download file: RemoteFile ends before StartByte."};
-constexpr char kNotStored[] = "Cannot download file: the data could not be written.";
 constexpr Failure kBadDataLength{
     kSftpBadAnswer, "Received invalid response from server (no data, or more than was asked for)."};
 constexpr SftpExpectation kRead{"Read remote file", sftp_message::kData, SftpStatus::EndOfFile};
@@ -55,6 +54,7 @@ private:
     void FillGap(std::uint32_t received, std::uint32_t asked);
     int Deliver(std::string_view bytes, bool isLast);
     int Store(std::string_view bytes);
+    int ReportNotStored(int code);
 
     DownloadFile file_;
     LineEndConverter converter_;
@@ -106,6 +106,7 @@ int SftpDownload::OpenLocalForDownload() {
         file_.Open(path.View(), mode, static_cast<std::int64_t>(order_.startByte)) == 0) {
         return 0;
     }
+    const std::string cause = FileCauseInBrackets();
     if (mode == Mode::CreateNew && PathExists(path.View())) {
         return client_.ReportFailure(kLocalFileExists);
     }
@@ -113,7 +114,7 @@ int SftpDownload::OpenLocalForDownload() {
         return client_.ReportFailure(kNothingToResume);
     }
     return client_.ReportFailure(
-        306, {"Cannot create file: Could not find a part of the path '", name, "'."});
+        306, {"Cannot create file: Could not find a part of the path '", name, "'.", cause});
 }
 
 SftpDownload::Read SftpDownload::AskFor(std::uint64_t offset, std::uint32_t length) {
@@ -215,7 +216,13 @@ int SftpDownload::Store(std::string_view bytes) {
     } else if (!order_.localFile.empty()) {
         code = file_.Write(bytes);
     }
-    return code == 0 ? 0 : client_.ReportFailure(code, kNotStored);
+    return code == 0 ? 0 : ReportNotStored(code);
+}
+
+int SftpDownload::ReportNotStored(int code) {
+    return client_.ReportFailure(
+        code, DescribeFileFailure("Cannot download file: the data could not be written.",
+                                  order_.stream == nullptr ? order_.localFile : ""));
 }
 
 int SftpDownload::CloseLocalSide(bool succeeded) {
@@ -224,7 +231,7 @@ int SftpDownload::CloseLocalSide(bool succeeded) {
         // After Cancel: the offset has counted what the converter still holds.
         RETURN_IF_ERROR(client_.IsAlive() ? Store(converter_.Convert({}, true)) : 0);
         if (const int code = file_.IsOpen() ? file_.Finish() : 0; code != 0) {
-            return client_.ReportFailure(code, kNotStored);
+            return ReportNotStored(code);
         }
     } else if (FirstFailure().code == kSftpRefused && order_.settings.pipelines &&
                (file_.WasCreated() || file_.WasEmptied())) {
@@ -242,9 +249,11 @@ void SftpDownload::AfterEnd() {
     }
     if (const int code = SetFileTimesByName(name, remote_.modifiedTime, remote_.accessTime,
                                             remote_.creationTime, client_.GetCodePage())) {
-        client_.Raise(sftp_events::kError, code,
-                      JoinPieces({"Failed to set the file time.(file:", name, ")"}).c_str(),
-                      name.c_str(), order_.remoteFile.c_str());
+        client_.Raise(
+            sftp_events::kError, code,
+            JoinPieces({"Failed to set the file time.(file:", name, ")", FileCauseInBrackets()})
+                .c_str(),
+            name.c_str(), order_.remoteFile.c_str());
     }
 }
 

@@ -16,7 +16,9 @@ int OpenLocalForUpload(ObjectBase& owner, const std::string& name, std::uint64_t
     int code = PathToUtf8(name, owner.GetCodePage(), path);
     code = code != 0 ? code : file.OpenRead(path.View(), static_cast<std::int64_t>(startByte));
     return code == 0 ? 0
-                     : owner.ReportFailure(code, "Cannot upload file: LocalFile does not exist.");
+                     : owner.ReportFailure(
+                           code, DescribeFileFailure(
+                                     "Cannot upload file: LocalFile does not exist.", name));
 }
 
 namespace {
@@ -174,7 +176,9 @@ int SftpUpload::ReadLocal(ByteString& block) {
     std::int64_t count = 0;
     RETURN_IF_ERROR(block.SetLength(order_.settings.maxFileData));
     if (const int code = local_.Read(block.Data(), block.Length(), count); code != 0) {
-        return client_.ReportFailure(code, "Cannot upload file: the data could not be read.");
+        return client_.ReportFailure(
+            code, DescribeFileFailure("Cannot upload file: the data could not be read.",
+                                      order_.stream == nullptr ? order_.localFile : ""));
     }
     bytesRead_ += static_cast<std::uint64_t>(count);
     nextReadTicks_ = 0;

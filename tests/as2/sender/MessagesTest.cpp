@@ -232,13 +232,13 @@ TEST_F(MessagesTest, NothingLeavesWithAFlaw) {
     EXPECT_EQ(sender.Call(SENDER(DO_POST)), 651);
     sender.SetHeader("X\r\nY", "");
     sender.Config("EncodeToTempDir=/none");
-    EXPECT_EQ(sender.Post(), "904 Can not create temp file in: /none");
+    EXPECT_EQ(sender.Post(), "904 Can not create temp file in: /none (No such file or directory)");
     sender.Config("EncodeToTempDir=");
 
     const std::string path = folder_.Put("shrinks", Noise(1 << 20));
     sender.Set(SENDER(EDI_INPUT_FILE), path);
     sender.handler = [&](int, void**) { return std::filesystem::resize_file(path, 10), 0; };
-    EXPECT_EQ(sender.Post(), "10 The EDI data file has become shorter.");
+    EXPECT_EQ(sender.Post(), "10 The EDI data file has become shorter. (" + path + ")");
     EXPECT_EQ(sender.Sign("us.crt"), 290);
     EXPECT_EQ(sender.LastError(), "SigningCert must have a private key.");
     EXPECT_NE(sender.Post(), "0");

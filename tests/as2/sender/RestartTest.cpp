@@ -106,9 +106,9 @@ TEST_F(RestartTest, ADamagedSetIsNotSent) {
             EXPECT_EQ(sender.Do(SENDER(DO_POST_RESTARTABLE)), refusal);
         }
         fs::remove(folder_.At(name));
-        EXPECT_EQ(sender.Do(SENDER(DO_POST_RESTARTABLE)), refusal);
+        EXPECT_EQ(sender.Do(SENDER(DO_POST_RESTARTABLE)), refusal + " (No such file or directory)");
         fs::create_directory(folder_.At(name));
-        EXPECT_EQ(sender.Post(), refusal);
+        EXPECT_EQ(sender.Post(), refusal + " (Permission denied)");
         fs::remove(folder_.At(name));
         EXPECT_EQ(partner_.PostCount(), posts);
     }

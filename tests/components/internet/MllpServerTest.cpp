@@ -230,7 +230,8 @@ TEST_F(MllpServerTest, AFullDiskGetsNoAck) {
     other.Write(Frame(std::string(10000, 'x')));
     ASSERT_TRUE(server.Until([&] { return !other.Received().empty(); }));
     EXPECT_EQ(other.Received(), kNak);
-    EXPECT_EQ(server.errors, Lines{"673 An error occured while writing to the output file."});
+    EXPECT_EQ(server.errors, Lines{"673 An error occured while writing to the output file. "
+                                   "(/dev/full: No space left on device)"});
 }
 
 TEST_F(MllpServerTest, MessagesOfAClientThatHasLeftAreStillDelivered) {
@@ -286,7 +287,8 @@ TEST_F(MllpServerTest, AFileThatCannotBeClosedGetsNoAck) {
     other.Write("\r");
     ASSERT_TRUE(server.Until([&] { return !other.Received().empty(); }));
     EXPECT_EQ(other.Received(), kNak);
-    EXPECT_EQ(server.errors, Lines{"673 An error occured while writing to the output file."});
+    EXPECT_EQ(server.errors, Lines{"673 An error occured while writing to the output file. (" +
+                                   folder.At("out") + ": Input/output error)"});
 }
 
 TEST_F(MllpServerTest, AFileThatFailsHalfWayNeverEndsItsFrame) {
@@ -311,11 +313,15 @@ TEST_F(MllpServerTest, AFileThatFailsHalfWayNeverEndsItsFrame) {
         EXPECT_TRUE(server.Until([&] { return server.Count() == 1; }));
         reader.join();
         EXPECT_FALSE(other.Received().ends_with("\x1C\r"));
-        EXPECT_TRUE(server.disconnections.back().ends_with(" Error reading file."));
+        const std::string cause = becomesShorter ? ")" : ": Input/output error)";
+        EXPECT_TRUE(
+            server.disconnections.back().ends_with(" Error reading file. (" + path + cause));
         becomesShorter = timeout == 0;
     }
     ASSERT_EQ(server.errors.size(), 1U);
-    EXPECT_TRUE(server.errors[0].ends_with(" [2] Error reading/sending file data."));
+    EXPECT_TRUE(server.errors[0].ends_with(" [2] Error reading/sending file data. (" + path +
+                                           ": Input/output error)"))
+        << server.errors[0];
     server.on.clear();
     server.SetNumber(QUORVELEDI_MLLPSERVER_VERSION, 2);
 }

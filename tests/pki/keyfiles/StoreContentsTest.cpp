@@ -209,6 +209,10 @@ TEST(StoreContentsTest, RefusesWhatHoldsNothingReadable) {
         ExpectRefused(Opened(text, "secret"), message);
     }
     ExpectRefused(Opened("/no/such/file", "", true),
+                  "The certificate store could not be opened (0x2). "
+                  "(/no/such/file: No such file or directory)");
+    // It may be a key in a form that isn't known.
+    ExpectRefused(Opened("MC4CAQAwBQYDK2Vw/wQiBCC5", "", true),
                   "The certificate store could not be opened (0x2).");
     EXPECT_EQ(Opened(Armoured("junk", "X509 CRL")).trace.View(),
               "Parsed PEM input data successfully.\r\n"
@@ -243,7 +247,8 @@ TEST(StoreContentsTest, OpensAFileOnlyWhereTheInputMayNameOne) {
     const TempFolder folder;
     ASSERT_EQ(mknod(folder.At("key").c_str(), S_IFSOCK | 0600, 0), 0);
     ExpectRefused(Opened(folder.At("key"), "", true),
-                  "The certificate store could not be opened (0x5).");
+                  "The certificate store could not be opened (0x5). (" + folder.At("key") +
+                      ": Input/output error)");
 }
 
 TEST(StoreContentsTest, SeeksNoTextInsideDer) {
