@@ -16,7 +16,7 @@ static void Check(int code, const char* text) {
     }
 }
 
-static void Set(int property, const char* value, int length) {
+static void Set(int property, const void* value, int length) {
     Check(QuorvelEDI_AS2ProfileMgr_Set(profiles, property, 0, value, length),
           QuorvelEDI_AS2ProfileMgr_GetLastError(profiles));
 }

@@ -18,10 +18,10 @@ static void* profiles;
 static void* receiver;
 
 static const char* Text(int property) {
-    return QuorvelEDI_AS2Receiver_Get(receiver, property, 0, NULL, NULL);
+    return (const char*)QuorvelEDI_AS2Receiver_Get(receiver, property, 0, NULL, NULL);
 }
 
-static int Call(int method, const char* argument) {
+static int Call(int method, const void* argument) {
     void* arguments[2] = {(void*)argument};
     int lengths[2] = {0};
     return QuorvelEDI_AS2Receiver_Do(receiver, method, 1, arguments, lengths, NULL);
@@ -122,7 +122,7 @@ static const char* Receive(int connection, const char* path) {
     } else {
         printf("error %d\n", code); /* the partner's log has the text */
     }
-    const char* receipt = QuorvelEDI_AS2Receiver_Get(
+    const char* receipt = (const char*)QuorvelEDI_AS2Receiver_Get(
         receiver, QUORVELEDI_AS2RECEIVER_RECEIPT_CONTENT, 0, &length, NULL);
     /* A refusal travels inside the receipt. Who asked for none can only be told by the status. */
     const int wantsReceipt = *Text(QUORVELEDI_AS2RECEIVER_MDN_TO) != 0;
@@ -154,8 +154,11 @@ static void Serve(int connection) {
 
 static int Listen(int port) {
     const int on = 1;
-    struct sockaddr_in address = {.sin_family = AF_INET, .sin_port = htons((uint16_t)port)};
+    struct sockaddr_in address;
     socklen_t size = sizeof address;
+    memset(&address, 0, size);
+    address.sin_family = AF_INET;
+    address.sin_port = htons((uint16_t)port);
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
     const int listener = socket(AF_INET, SOCK_STREAM, 0);
     if (listener < 0 || setsockopt(listener, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on) != 0 ||

@@ -19,11 +19,11 @@ static int Call(void* sender, int method, void* argument) {
 }
 
 static const char* Text(void* sender, int property) {
-    return QuorvelEDI_AS2Sender_Get(sender, property, 0, NULL, NULL);
+    return (const char*)QuorvelEDI_AS2Sender_Get(sender, property, 0, NULL, NULL);
 }
 
-static int LoadProfile(void* sender, void* profiles, char* name) {
-    void* arguments[2] = {name};
+static int LoadProfile(void* sender, void* profiles, const char* name) {
+    void* arguments[2] = {(void*)name};
     int lengths[2] = {0};
     const int code = QuorvelEDI_AS2ProfileMgr_Do(
         profiles, QUORVELEDI_AS2PROFILEMGR_DO_GET_PROFILE_TEXT, 1, arguments, lengths, NULL);

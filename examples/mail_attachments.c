@@ -11,7 +11,7 @@ static int Set(void* imap, int property, const void* value) {
 }
 
 static const char* Text(void* imap, int property, int index) {
-    return QuorvelEDI_IMAP_Get(imap, property, index, NULL, NULL);
+    return (const char*)QuorvelEDI_IMAP_Get(imap, property, index, NULL, NULL);
 }
 
 static int Number(void* imap, int property) {
@@ -67,7 +67,7 @@ static int SaveAttachments(void* imap, unsigned long uid, const char* folder) {
 /* The next action empties the list of what was found, so it is copied first. */
 static int SaveAll(void* imap, const char* folder) {
     const int count = Number(imap, QUORVELEDI_IMAP_MESSAGE_INFO_COUNT);
-    unsigned long* uids = calloc((size_t)count + 1, sizeof *uids);
+    unsigned long* uids = (unsigned long*)calloc((size_t)count + 1, sizeof *uids);
     int failed = uids == NULL;
     for (int i = 0; i < count && !failed; ++i) {
         uids[i] = strtoul(Text(imap, QUORVELEDI_IMAP_MESSAGE_INFO_MESSAGE_ID, i), NULL, 10);

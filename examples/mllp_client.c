@@ -32,8 +32,8 @@ static int AwaitAcceptance(void* client, const int* answered) {
         Call(client, QUORVELEDI_MLLPCLIENT_DO_DO_EVENTS);
     }
     int length = 0;
-    const char* reply =
-        QuorvelEDI_MLLPClient_Get(client, QUORVELEDI_MLLPCLIENT_OUTPUT_DATA, 0, &length, NULL);
+    const char* reply = (const char*)QuorvelEDI_MLLPClient_Get(
+        client, QUORVELEDI_MLLPCLIENT_OUTPUT_DATA, 0, &length, NULL);
     for (int i = 0; i < length; ++i) {
         putchar(reply[i] == '\r' ? '\n' : reply[i]);
     }
@@ -48,7 +48,8 @@ int main(int count, char* arguments[]) {
     int answered = 0;
     int accepted = 0;
     void* client = QuorvelEDI_MLLPClient_Create(OnEvent, &answered, NULL, 0);
-    void* server[] = {count > 2 ? arguments[2] : "127.0.0.1", QUORVELEDI_INT(atoi(arguments[1]))};
+    void* server[] = {(void*)(count > 2 ? arguments[2] : "127.0.0.1"),
+                      QUORVELEDI_INT(atoi(arguments[1]))};
     int lengths[2] = {0};
 
     QuorvelEDI_MLLPClient_Set(client, QUORVELEDI_MLLPCLIENT_VERSION, 0, QUORVELEDI_INT(1), 0);

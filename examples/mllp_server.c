@@ -16,11 +16,11 @@ struct Host {
 };
 
 static int OnReaderEvent(void* parameter, int event, int count, void* values[], int lengths[]) {
-    struct Host* host = parameter;
+    struct Host* host = (struct Host*)parameter;
     (void)count, (void)lengths;
     if (event == QUORVELEDI_HL7READER_ON_START_TRANSACTION) {
         /* It goes into our reply, so it ends before any of our delimiters and frame bytes. */
-        const int length = (int)strcspn(values[1], "|^~\\&\r\n\x0B\x1C");
+        const int length = (int)strcspn((char*)values[1], "|^~\\&\r\n\x0B\x1C");
         snprintf(host->controlId, sizeof host->controlId, "%.*s", length, (char*)values[1]);
         printf("message %s: %s\n", host->controlId, (char*)values[2]);
     } else if (event == QUORVELEDI_HL7READER_ON_SEGMENT) {
@@ -64,7 +64,7 @@ static void Acknowledge(struct Host* host, int connection, int accepted) {
 }
 
 static int OnServerEvent(void* parameter, int event, int count, void* values[], int lengths[]) {
-    struct Host* host = parameter;
+    struct Host* host = (struct Host*)parameter;
     const int connection = QUORVELEDI_TO_INT(values[0]);
     (void)count, (void)lengths;
     switch (event) {
@@ -84,7 +84,7 @@ static int OnServerEvent(void* parameter, int event, int count, void* values[], 
 int main(int count, char* arguments[]) {
     const int port = count > 1 ? atoi(arguments[1]) : 2575;
     const int clients = count > 2 ? atoi(arguments[2]) : -1;
-    struct Host host = {0};
+    static struct Host host;
     void* server = host.server = QuorvelEDI_MLLPServer_Create(OnServerEvent, &host, NULL, 0);
     host.reader = QuorvelEDI_HL7Reader_Create(OnReaderEvent, &host, NULL, 0);
 

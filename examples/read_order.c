@@ -35,10 +35,10 @@ static int OnEvent(void* parameter, int event, int count, void* values[], int le
             break;
         case QUORVELEDI_X12READER_ON_SEGMENT:
             /* The whole segment, without the line end that may precede it. */
-            printf("  %s\n", (char*)values[3] + strspn(values[3], "\r\n"));
+            printf("  %s\n", (char*)values[3] + strspn((char*)values[3], "\r\n"));
             break;
         case QUORVELEDI_X12READER_ON_WARNING:
-            if (IsNewFinding(QUORVELEDI_TO_INT(values[2]), values[1])) {
+            if (IsNewFinding(QUORVELEDI_TO_INT(values[2]), (char*)values[1])) {
                 printf("  ! segment %d: %s\n", QUORVELEDI_TO_INT(values[2]), (char*)values[1]);
             }
             break;
@@ -49,7 +49,7 @@ static int OnEvent(void* parameter, int event, int count, void* values[], int le
 int main(int count, char* arguments[]) {
     void* reader = QuorvelEDI_X12Reader_Create(OnEvent, NULL, NULL, 0);
     const char* order = count > 2 ? arguments[1] : "purchase_order.x12";
-    void* schema[] = {count > 2 ? arguments[2] : "purchase_order.sef"};
+    void* schema[] = {(void*)(count > 2 ? arguments[2] : "purchase_order.sef")};
     int lengths[1] = {0};
 
     int code = QuorvelEDI_X12Reader_Do(reader, QUORVELEDI_X12READER_DO_LOAD_SCHEMA, 1, schema,

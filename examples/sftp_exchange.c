@@ -11,7 +11,7 @@ static int OnEvent(void* fingerprint, int event, int count, void* values[], int 
     (void)count, (void)lengths;
     if (event == QUORVELEDI_SFTP_ON_SSH_SERVER_AUTHENTICATION) {
         printf("%s key %s\n", (const char*)values[2], (const char*)values[1]);
-        values[6] = QUORVELEDI_INT(strcmp(values[1], fingerprint) == 0);
+        values[6] = QUORVELEDI_INT(strcmp((char*)values[1], (char*)fingerprint) == 0);
     } else if (event == QUORVELEDI_SFTP_ON_DIR_LIST) {
         printf("%10" PRId64 " %s\n", *(const int64_t*)values[3], (const char*)values[1]);
     }

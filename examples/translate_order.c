@@ -20,8 +20,8 @@ static const char* translate(int from, int to, const char* document) {
         fprintf(stderr, "%s\n", QuorvelEDI_X12Translator_GetLastError(translator));
         exit(1);
     }
-    return QuorvelEDI_X12Translator_Get(translator, QUORVELEDI_X12TRANSLATOR_OUTPUT_DATA, 0, NULL,
-                                        NULL);
+    return (const char*)QuorvelEDI_X12Translator_Get(
+        translator, QUORVELEDI_X12TRANSLATOR_OUTPUT_DATA, 0, NULL, NULL);
 }
 
 int main(void) {

@@ -70,7 +70,8 @@ int main(void) {
 
     /* The trailers follow with their counts. */
     call(QUORVELEDI_EDIFACTWRITER_DO_END_INTERCHANGE, NULL);
-    fputs(QuorvelEDI_EDIFACTWriter_Get(writer, QUORVELEDI_EDIFACTWRITER_OUTPUT_DATA, 0, NULL, NULL),
+    fputs((char*)QuorvelEDI_EDIFACTWriter_Get(writer, QUORVELEDI_EDIFACTWRITER_OUTPUT_DATA, 0, NULL,
+                                              NULL),
           stdout);
     QuorvelEDI_EDIFACTWriter_Destroy(writer);
     return 0;

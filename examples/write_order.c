@@ -51,7 +51,7 @@ int main(void) {
 
     /* The trailers follow with their counts. */
     Call(QUORVELEDI_X12WRITER_DO_END_INTERCHANGE, NULL);
-    fputs(QuorvelEDI_X12Writer_Get(writer, QUORVELEDI_X12WRITER_OUTPUT_DATA, 0, NULL, NULL),
+    fputs((char*)QuorvelEDI_X12Writer_Get(writer, QUORVELEDI_X12WRITER_OUTPUT_DATA, 0, NULL, NULL),
           stdout);
     QuorvelEDI_X12Writer_Destroy(writer);
     return 0;
