@@ -105,21 +105,23 @@ TEST_F(SftpFaultsTest, TheLocalSideMayFail) {
         int method;
         std::string localFile;
         int startByte, code;
+        const char* cause = "";  // at the end of the text
     } cases[] = {
-        {SFTP_DO(DOWNLOAD), "/dev/full", 0, 7},
-        {SFTP_DO(DOWNLOAD), host.folder.At("no/folder"), 0, 306},
+        {SFTP_DO(DOWNLOAD), "/dev/full", 0, 7, " (/dev/full: No space left on device)"},
+        {SFTP_DO(DOWNLOAD), host.folder.At("no/folder"), 0, 306, " (No such file or directory)"},
         {SFTP_DO(DOWNLOAD), host.folder.At("none"), 5, 1107},
         {SFTP_DO(DOWNLOAD), host.folder.Put("short", "123"), 100000, 0},
         {SFTP_DO(DOWNLOAD), host.folder.At("short"), 100001, 10},  // there is no such byte
         {SFTP_DO(UPLOAD), host.folder.At("short"), 3, 0},
         {SFTP_DO(UPLOAD), host.folder.At("short"), 4, 10},
-        {SFTP_DO(UPLOAD), host.folder.At("none"), 0, 3},
+        {SFTP_DO(UPLOAD), host.folder.At("none"), 0, 3, "/none: No such file or directory)"},
         {SFTP_DO(UPLOAD), "", 0, 1107},
     };
     for (const auto& c : cases) {
         host.Set(SFTP_PROP(LOCAL_FILE), c.localFile);
         host.SetInt64(SFTP_PROP(START_BYTE), c.startByte);
         EXPECT_EQ(host.Call(c.method), c.code) << c.localFile;
+        EXPECT_TRUE(host.LastError().ends_with(c.cause)) << host.LastError();
     }
     EXPECT_EQ(host.transfers, "<<><<>");
     EXPECT_EQ(server_.Folder().Content("file").size(), 100000U);
