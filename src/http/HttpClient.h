@@ -167,7 +167,7 @@ protected:
     virtual int FireLog(int level, const char* message, const char* type);
 
     void TakeOrder() override;
-    bool SuitsOrder() override { return !leavesOrigin_; }
+    bool SuitsOrder() override { return !leavesOrigin_ && !changesAccount_; }
     bool WaitsInBackground() const override {
         return action_ && action_->pending != Pending::Nothing;
     }
@@ -330,6 +330,7 @@ private:
     int redirectsLeft_ = 0;
     bool isUrlNew_ = false;                   // the host has set it since the last operation
     bool leavesOrigin_ = false;               // the running operation, where the last one has ended
+    bool changesAccount_ = false;             // some servers bind a login to its connection
     std::optional<IPv6Mode> ipv6ModeOfHost_;  // while a URL has overruled it
 
     HttpLogin server_;

@@ -50,6 +50,11 @@ struct HttpAccount {
     bool IsSetByHost() const {
         return scheme == AuthScheme::Proprietary || scheme == AuthScheme::OAuth;
     }
+    bool IsSameAs(const HttpAccount& other) const {
+        return scheme == other.scheme && user == other.user &&
+               password.Equals(other.password.View()) &&
+               (!IsSetByHost() || authorization.Equals(other.authorization.View()));
+    }
     void ClearAccount();
     // They may be percent-encoded.
     [[nodiscard]] int TakeFromUrl(std::string_view userText, std::string_view passwordText);

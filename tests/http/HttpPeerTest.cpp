@@ -312,7 +312,7 @@ TEST(HttpPeerTest, PostFromAStreamLogsInWithEveryScheme) {
                   "AuthType GSSAPI\nGssapiAllowedMech ntlmssp\n"
                   "GssapiAcceptorName HTTP@localhost\nGssapiConnectionBound On\n") +
             place("5",
-                  "AuthType GSSAPI\nGssapiAllowedMech krb5\n"
+                  "AuthType GSSAPI\nGssapiAllowedMech krb5\nGssapiConnectionBound On\n"
                   "GssapiCredStore keytab:@FOLDER@/keytab\n"));
     setup.files["echo"] = "#!/bin/sh\nprintf 'Content-Type: text/plain\\n\\n'\nexec /bin/cat\n";
     setup.files["basic"] = "alice:" + peers::Run({{"openssl", "passwd", "-apr1", "secret"}}).output;
@@ -354,7 +354,9 @@ TEST(HttpPeerTest, PostFromAStreamLogsInWithEveryScheme) {
             EXPECT_EQ(client.Result(client.DoAction(HttpAction::Post)), "0") << round;
             EXPECT_TRUE(client.Body() == stream.bytes);
         }
-        ASSERT_EQ(client.SetPassword("wrong"), 0);
+        client.SetAuthScheme(3);  // the kept connection is still logged in
+        EXPECT_NE(client.Post(url), 0);
+        ASSERT_EQ(client.ReapplyAuthorization(login.scheme, login.user, "wrong"), 0);
         EXPECT_NE(client.Post(url), 0);
         const bool fallsBack =
             login.scheme == 5 && login.setting != std::string_view("UseInternalKerberos=1");
