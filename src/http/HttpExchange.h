@@ -140,6 +140,7 @@ private:
     bool isForOutput_ = false;  // the file or stream takes the body
     bool mustClose_ = false;
     bool offersKeepAlive_ = false;
+    std::int64_t storedBytes_ = 0;
     std::optional<ContentDecoder> decoder_;
     ReplyOutput output_;
 };

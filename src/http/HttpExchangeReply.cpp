@@ -179,6 +179,9 @@ int HttpExchange::Deliver(std::string_view bytes) {
 }
 
 int HttpExchange::Store(std::string_view bytes) {
+    if (client_.IsReplyTooLarge(storedBytes_ += std::ssize(bytes))) {
+        return client_.Fail(kHttpReplyTooLarge);
+    }
     if (HttpObserver* observer = client_.observer_; observer != nullptr) {
         return isLast_ ? client_.FailWithLastError(observer->OnLastBody(bytes)) : 0;
     }
@@ -187,9 +190,6 @@ int HttpExchange::Store(std::string_view bytes) {
     }
     if (output_.IsOpen()) {
         return CheckOutput(output_.Write(bytes), kCannotWrite);
-    }
-    if (client_.IsReplyTooLarge(response_.data.Length() + std::ssize(bytes))) {
-        return client_.Fail(kHttpReplyTooLarge);
     }
     return FailWithEvent(response_.KeepData(bytes, client_.order_.options.maxTransferredData),
                          kHttpCannotKeepData);

@@ -200,15 +200,16 @@ TEST(HttpResponseTest, OnlySuccessfulBodiesReachFileAndStream) {
 TEST(HttpResponseTest, ReplyBeyondTheLimitIsRefused) {
     const std::string endless = "Transfer-Encoding: chunked\r\n\r\n5\r\nabcde\r\n";
     for (const std::string status : {"200 OK\r\n", "302 On\r\nLocation: /b\r\n"}) {
-        for (const bool onWorker : {false, true}) {
+        for (const char* setting : {"UseWinInet=False", "UseWinInet=True", "LocalFile=/dev/null"}) {
             ReplyServer server({"HTTP/1.1 " + status + endless, Reply("200 OK", "", "four")});
             TestClient client;
             client.Set("FollowRedirects=1");
-            client.Http().useWinInet = onWorker;
+            client.Set(setting);
             client.Http().maxTransferredData = 4;
             client.Http().refusesLongReplies = true;
             EXPECT_EQ(client.Run(HttpAction::Get, server.Url()),
                       "151 HTTP protocol error. The response is too large.");
+            client.Set("LocalFile=");
             EXPECT_EQ(client.Fetch(HttpAction::Get, server.Url()), "four");
         }
     }

@@ -209,9 +209,6 @@ int PlatformHttpWorker::TakeHeaders(std::string_view lines) {
 int PlatformHttpWorker::OnBody(std::string_view bytes) {
     RETURN_IF_ERROR(Write(bytes));
     HttpResponse& response = client_.response_;
-    if (!output_.IsOpen() && client_.IsReplyTooLarge(response.data.Length() + std::ssize(bytes))) {
-        return client_.Fail(kHttpReplyTooLarge);
-    }
     while (!bytes.empty()) {
         const std::string_view piece = bytes.substr(0, kReportSize);
         bytes.remove_prefix(piece.size());
