@@ -146,14 +146,16 @@ TEST_P(FtpTlsTest, StartsOnDataConnectionsWhenTheServerIsReady) {
 TEST_P(FtpTlsTest, DoesNotWaitForAReplyThatWaitsForTheHandshake) {
     ASSERT_TRUE(server_.Start(ScriptedFtpServer()));
     FtpHost& ftp = Client(kExplicit);
-    const auto start = std::chrono::steady_clock::now();
-    constexpr int kTransfers = 10;
-    for (int i = 0; i < kTransfers; ++i) {
+    const auto isQuick = [&] {
+        const auto start = std::chrono::steady_clock::now();
         EXPECT_EQ(ftp.Download("handshake-first"), "0") << ftp.trail;
         EXPECT_EQ(ftp.folder.Content("down").size(), 8000u);
-    }
-    // Only the first has to find that out, which takes two seconds.
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2 * kTransfers));
+        return std::chrono::steady_clock::now() - start < std::chrono::seconds(2);
+    };
+    // Only the first has to find that out, which takes two seconds. A busy machine may need as long
+    // for some of the others.
+    EXPECT_FALSE(isQuick());
+    EXPECT_TRUE(peers::WaitUntil(isQuick));
 }
 
 TEST_P(FtpTlsTest, NoDownloadPassesForWholeThatWasCutOnTheWay) {

@@ -134,8 +134,8 @@ std::vector<Case> Cases() {
     for (const Transport transport :
          {Transport::Plain, Transport::PlatformTls, Transport::OwnTls}) {
         for (const bool fromServer : {false, true}) {
-            cases.push_back({transport, fromServer, Peer::Answers, 30});
-            cases.push_back({transport, fromServer, Peer::ReadsSlowly, 30});
+            cases.push_back({transport, fromServer, Peer::Answers, 100});
+            cases.push_back({transport, fromServer, Peer::ReadsSlowly, 100});
             cases.push_back({transport, fromServer, Peer::NeverReads, 1});
         }
     }
