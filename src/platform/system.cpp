@@ -27,6 +27,8 @@ namespace {
 
 thread_local constinit std::uint32_t lastError = 0;
 
+constexpr std::uint32_t kFileTooLarge = 223;  // for its words alone
+
 constexpr struct {
     int error;
     std::uint32_t code;
@@ -53,6 +55,7 @@ constexpr struct {
     {ENOTEMPTY, kFolderNotEmpty},
     {EBUSY, kBusy},
     {EEXIST, kAlreadyExists},
+    {EFBIG, kFileTooLarge},
     {EILSEQ, kNoTranslation},
 };
 

@@ -16,7 +16,7 @@ TEST(SystemTest, TellsErrorsAsPublishedNumbers) {
         {EPERM, 5},   {EISDIR, 5},         {ENOMEM, 8},      {EXDEV, 17},   {EROFS, 19},
         {EAGAIN, 32}, {ETXTBSY, 32},       {EINVAL, 87},     {ENOSPC, 112}, {EDQUOT, 112},
         {E2BIG, 122}, {ENAMETOOLONG, 123}, {ENOTEMPTY, 145}, {EEXIST, 183}, {EILSEQ, 1113},
-        {EBUSY, 170}, {EIO, 31},
+        {EBUSY, 170}, {EFBIG, 223},        {EIO, 31},
     };
     for (const auto& c : kCases) {
         EXPECT_EQ(platform::FromErrno(c.error), c.code) << "errno " << c.error;

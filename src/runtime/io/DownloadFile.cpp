@@ -2,12 +2,14 @@
 
 #include <utility>
 
+#include "platform/system.h"
+
 int DownloadFile::Open(std::string_view name, Mode mode, std::int64_t offset) {
     name_ = name;
     regular_ = toBeEmptied_ = emptied_ = written_ = false;
     created_ = mode != Mode::Resume && file_.CreateNew(name) == 0;
     if (!created_) {
-        RETURN_IF_ERROR(mode == Mode::CreateNew ? kFileCannotCreate : file_.OpenRewrite(name));
+        RETURN_IF_ERROR(mode == Mode::CreateNew ? kFileCannotCreate : OpenOld(mode));
     }
     regular_ = file_.IsRegular();
     toBeEmptied_ = regular_ && !created_ && mode == Mode::Replace;
@@ -18,6 +20,17 @@ int DownloadFile::Open(std::string_view name, Mode mode, std::int64_t offset) {
         return kFileSeekFailed;
     }
     return 0;
+}
+
+int DownloadFile::OpenOld(Mode mode) {
+    const std::uint32_t refusal = platform::LastError();
+    const int code = file_.OpenRewrite(name_);
+    // Why there could be no new file tells more than that there is no old one.
+    if (code != 0 && mode != Mode::Resume && platform::LastError() == platform::kFileNotFound &&
+        refusal != platform::kFileExists) {
+        platform::SetError(refusal);
+    }
+    return code;
 }
 
 int DownloadFile::EmptyOnce() {

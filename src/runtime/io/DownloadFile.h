@@ -33,6 +33,7 @@ public:
     bool WasWritten() const { return written_; }
 
 private:
+    int OpenOld(Mode mode);
     int EmptyOnce();
 
     File file_;

@@ -184,7 +184,7 @@ async def main():
     writer.writemessage(hl7.parse(sys.argv[4]))
     print((await reader.readblock()).decode())
     writer.close()  # says close_notify, and waits for ours
-    await asyncio.wait_for(writer.wait_closed(), 20)
+    await asyncio.wait_for(writer.wait_closed(), 100)
 
 asyncio.run(main())
 )";

@@ -335,6 +335,18 @@ TEST(ChunkFileReaderTest, ReadsChunksAndLines) {
     EXPECT_EQ(data, nullptr);
 }
 
+TEST(DownloadFileTest, AFolderThatTakesNoNewFileIsTheCause) {
+    const TempFolder folder;
+    ASSERT_EQ(chmod(folder.Path().c_str(), 0555), 0);
+    const auto openAsAnyone = [&] {
+        DownloadFile file;
+        return (geteuid() != 0 || setuid(65534) == 0) &&
+               file.Open(folder.At("new"), DownloadFile::Mode::Replace) != 0 &&
+               platform::LastError() == platform::kAccessDenied;
+    };
+    EXPECT_EXIT(_exit(openAsAnyone() ? 0 : 1), testing::ExitedWithCode(0), "");
+}
+
 TEST(DownloadFileTest, EmptiesOnlyForNewContent) {
     using Mode = DownloadFile::Mode;
     static constexpr struct {
