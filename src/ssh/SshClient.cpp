@@ -65,7 +65,7 @@ void SshClient::OnOperationEnding(int /*code*/) {
 
 int SshClient::ConnectAndAuthenticate() {
     SetSslActive(false);
-    if (order_.credentials.OffersOwnKey()) {
+    if (order_.credentials.NeedsKeyOfStore()) {
         CertManager& key = order_.credentials.key;
         key.SetCodePage(GetCodePage());
         RETURN_IF_ERROR(ReportResultOf(*this, key, key.SelectNamed(true)));

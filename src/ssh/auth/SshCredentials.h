@@ -35,7 +35,12 @@ struct SshCredentials : SshLoginSettings {
     SecretString password;
     CertManager key;
 
-    bool OffersOwnKey() const { return mode != Mode::Custom && agentUse != AgentUse::Only; }
+    // A store that is named without a subject, or could not be read, decides only a logon that has
+    // nothing else: hosts leave one set, or turn to the password when their key fails.
+    bool NeedsKeyOfStore() const {
+        return password.IsEmpty() && agentUse == AgentUse::Never && mode != Mode::GssApi &&
+               mode != Mode::Custom;
+    }
 
     // Shares the key.
     void CopyFrom(const SshCredentials& other) {

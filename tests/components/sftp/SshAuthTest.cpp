@@ -80,16 +80,34 @@ TEST(SshAuthTest, ByKeysAndCertificates) {
     EXPECT_EQ(host.LastError(), "The client signing algorithm is not available: ssh-dss");
 }
 
-// A store alone once offered no key, and the password went to the server in its place.
-TEST(SshAuthTest, ByTheFirstKeyOfAStoreThatIsNamedWithoutSubject) {
+// Of a store without subject, and only where there is no password.
+TEST(SshAuthTest, ByTheFirstKeyOfAStoreOrAPassword) {
     peers::Server server;
     ASSERT_TRUE(StartOpenSsh(server));
-    SftpHost host(server);
-    host.SetNumber(SFTP_PROP(SSH_CERT_STORE_TYPE), static_cast<int>(StoreType::PemFile));
-    host.SetBytes(SFTP_PROP(SSH_CERT_STORE), SshKeys().At("missing"));
-    EXPECT_NE(host.Logon(), 0);
-    host.SetBytes(SFTP_PROP(SSH_CERT_STORE), SshKeys().At("user_ecdsa"));
-    ExpectLogon(host, "Public key");
+    const struct {
+        const char *store, *subject, *password, *label;  // no label: the logon fails
+    } cases[] = {
+        {"missing", "", "secret", "Password"},
+        {"host_rsa_key", "", "secret", "Password"},  // a key that the server refuses
+        {"missing", "*", "secret", "Password"},      // the host has heard that the key failed
+        {"missing", "", "", nullptr},
+        {"user_ecdsa", "", "", "Public key"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.store << c.subject << c.password);
+        SftpHost host(server);
+        host.SetNumber(SFTP_PROP(SSH_CERT_STORE_TYPE), static_cast<int>(StoreType::PemFile));
+        host.SetBytes(SFTP_PROP(SSH_CERT_STORE), SshKeys().At(c.store));
+        if (*c.subject != 0) {
+            EXPECT_NE(host.Set(SFTP_PROP(SSH_CERT_SUBJECT), c.subject), 0);
+        }
+        host.Set(SFTP_PROP(SSH_PASSWORD), c.password);
+        if (c.label != nullptr) {
+            ExpectLogon(host, c.label);
+        } else {
+            EXPECT_NE(host.Logon(), 0);
+        }
+    }
 }
 
 TEST(SshAuthTest, ByOldKeysAndThenAPassword) {
