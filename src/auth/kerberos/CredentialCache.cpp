@@ -62,8 +62,9 @@ bool MatchAndLog(const CredentialCacheEntry& entry, const KerberosPrincipal& cli
 
 int CredentialCache::Load(std::string_view fileName) {
     SecretString content;
-    return ReadWholeFile(fileName, content) != 0 ? ReportToOwner(kBadFileName)
-                                                 : Parse(content.View());
+    return ReadWholeFile(fileName, content) == 0
+               ? Parse(content.View())
+               : ReportToOwner(kBadFileName.code, DescribeFileFailure(kBadFileName.text, fileName));
 }
 
 int CredentialCache::Parse(std::string_view content) {

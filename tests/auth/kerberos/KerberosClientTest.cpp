@@ -158,7 +158,8 @@ TEST_F(KerberosClientTest, LogsInFromATicketCacheOrThroughThePlatform) {
 
     Config("UsePlatformKerberosAPI=0");
     Config("CredentialsCacheFile=" + kdc_.TicketCache());
-    EXPECT_EQ(LogIn(), "202 Invalid credentials cache file name");
+    EXPECT_EQ(LogIn(), "202 Invalid credentials cache file name (" + kdc_.TicketCache() +
+                           ": No such file or directory)");
     ASSERT_TRUE(kdc_.LogOn("alice", "pässword"));
     client_.SetUser("");
     EXPECT_EQ(LogIn(), kAlice);
