@@ -75,7 +75,8 @@ int HttpClient::DoAction(HttpAction action) {
 
 void HttpClient::TakeOrder() {
     const HttpUrl before = std::move(order_.url);
-    changesAccount_ = !order_.serverAccount.IsSameAs(choices_.serverAccount);
+    changesAccount_ = !order_.serverAccount.IsSameAs(choices_.serverAccount) ||
+                      !order_.proxyAccount.IsSameAs(choices_.proxyAccount);
     order_ = choices_;
     choices_.request.cookiesOnce.clear();
     leavesOrigin_ = !order_.url.HasOriginOf(before);

@@ -221,6 +221,7 @@ TEST_F(NginxTest, ProxiesPassPlainAndTunnelledRequests) {
             SCOPED_TRACE(testing::Message() << scheme << " " << onWorker);
             TestClient client;
             client.Http().useWinInet = onWorker;
+            client.Set("KeepAlive=True");
             client.SetProxyServer("localhost");
             client.SetProxyPort(proxy.Port());
             client.SetProxyAuthScheme(scheme);
@@ -240,9 +241,10 @@ TEST_F(NginxTest, ProxiesPassPlainAndTunnelledRequests) {
             EXPECT_EQ(Contains(log, ",FirewallRequest)"), !onWorker);
             EXPECT_FALSE(Contains(log, "secret") || Contains(log, "dXNlcjpz") ||
                          Contains(log, "response="));
-            ASSERT_EQ(client.SetProxyPassword("wrong"), 0);
-            EXPECT_NE(client.Get(Url(Plain, "/echo")), 0);
+            EXPECT_EQ(client.Run(HttpAction::Get, Url(TlsOnly, "/echo")), "0");
+            ASSERT_EQ(client.SetProxyPassword("wrong"), 0);  // the kept tunnel is another user's
             EXPECT_NE(client.Get(Url(TlsOnly, "/echo")), 0);
+            EXPECT_NE(client.Get(Url(Plain, "/echo")), 0);
         }
     }
 }
