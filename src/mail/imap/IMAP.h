@@ -365,6 +365,7 @@ private:
     int tagCounter_ = 0;
     std::string tag_;  // of the running command, with its blank
     bool loggedIn_ = false;
+    bool takesPassword_ = true;  // as its greeting says; under TLS it always does
     bool selected_ = false;
     std::string keptFlags_;  // the list of PERMANENTFLAGS; empty if the server names none
     bool sawNewMessages_ = false;

@@ -5,6 +5,8 @@
 namespace {
 
 constexpr Failure kNoIdle{kImapRefused, "The IMAP server doesn't support IDLE command."};
+constexpr Failure kPasswordNeedsTls{
+    kImapRefused, "The IMAP server takes no password without TLS. Set SSLStartMode."};
 constexpr Failure kIdleNotStarted{kImapRefused, "The IDLE is not started."};
 constexpr std::string_view kDone = "DONE\r\n";
 
@@ -43,6 +45,7 @@ int IMAP::ReadGreeting() {
     RETURN_IF_ERROR(ReadResponse(Takes::Nothing));
     const Untagged greeting(reader_.Response());
     loggedIn_ = greeting.keyword.Is("PREAUTH");
+    takesPassword_ = reader_.Response().find("LOGINDISABLED") == std::string_view::npos;
     return greeting.keyword.Is("BYE") ? ReportFailure(kImapRefused, greeting.text) : 0;
 }
 
@@ -66,6 +69,9 @@ int IMAP::LogIn() {
 }
 
 int IMAP::LogInByPassword(std::string_view user, std::string_view password) {
+    if (!takesPassword_ && GetTlsChannel() == nullptr) {
+        return ReportFailure(kPasswordNeedsTls);  // sent all the same, anybody could read it
+    }
     const std::string start = NextTag() + "LOGIN ";
     if (HasHighBitBytes(user) || HasHighBitBytes(password)) {
         RETURN_IF_ERROR(SendUpToLiteral(start, user.size(), Takes::Nothing));

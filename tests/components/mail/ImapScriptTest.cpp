@@ -180,9 +180,13 @@ TEST(ImapScriptTest, AResponseHasLimitsAndAListHasNone) {
 
 TEST(ImapScriptTest, TheGreetingDecidesOnTheLogin) {
     const Dialogue leaving("* BYE busy\r\n", {{"", ""}}),
-        knowing("* PREAUTH\r\n", {{"", "$ OK\r\n"}});
-    ImapHost refused(leaving.Port()), known(knowing.Port());
+        knowing("* PREAUTH\r\n", {{"", "$ OK\r\n"}}),
+        careful("* OK [CAPABILITY IMAP4rev1 STARTTLS LOGINDISABLED]\r\n", {{"", "$ NO\r\n"}});
+    ImapHost refused(leaving.Port()), known(knowing.Port()), open(careful.Port());
     EXPECT_EQ(refused.Try(IMAP_(DO_NOOP)), "311 * BYE busy");
+    EXPECT_EQ(open.Try(IMAP_(DO_NOOP)),
+              "311 The IMAP server takes no password without TLS. Set SSLStartMode.");
+    EXPECT_EQ(careful.Heard(), "|");
     EXPECT_EQ(known.Try(IMAP_(DO_NOOP)), "0");
     EXPECT_EQ(knowing.Heard(), "|x0000 NOOP\r\n");
     EXPECT_EQ(known.Try(IMAP_(DO_START_IDLE)), "311 The IMAP server doesn't support IDLE command.");
