@@ -21,12 +21,15 @@ namespace {
 
 // How far decrypted bytes were understood still shows in some hundred microseconds, and a patient
 // stranger could measure them. The step is far above the time that such a body takes, also when it
-// is inflated: whoever could make a message last just as long as the step would turn those
-// microseconds into another one. It ends where thousands of posts are too many for a stranger, and
-// short enough that he cannot hold up a host that serves everybody on one thread.
-void EvenOutSince(Clock::time_point start, std::int64_t bodySize) {
-    constexpr std::chrono::microseconds kLeast(2000), kMost(100'000), kLongestWakeUp(300);
-    const auto step = std::min(kLeast + std::chrono::microseconds(bodySize), kMost);
+// is inflated, and that the key takes, which grows with the cube of its length: whoever could make
+// a message last just as long as the step would turn those microseconds into another one. It ends
+// where thousands of posts are too many for a stranger, and short enough that he cannot hold up a
+// host that serves everybody on one thread.
+void EvenOutSince(Clock::time_point start, std::int64_t bodySize, int keyBits) {
+    constexpr std::chrono::microseconds kMost(100'000), kLongestWakeUp(300);
+    const std::int64_t keyLength = std::max(keyBits, 2048) / 1024;
+    const auto step = std::min(
+        std::chrono::microseconds(250 * keyLength * keyLength * keyLength + bodySize), kMost);
     const Clock::time_point end = start + ((Clock::now() - start) / step + 1) * step;
     std::this_thread::sleep_until(end - kLongestWakeUp);
     while (Clock::now() < end) {  // how late a sleeper wakes up depends on what it did before
@@ -79,7 +82,7 @@ int AS2Receiver::Parse() {
         WriteLog(LogCategory::Errors, ".err", {"\r\nERROR: ", verdict->text, "\r\n", cause});
         LogStatus({"\r\nERROR: ", verdict->text, "\r\n", cause});
         if (verdict->text == kCannotDecrypt.text) {
-            EvenOutSince(start, bodySize);
+            EvenOutSince(start, bodySize, certificates_.DecryptionKeyBits());
         }
     }
     return Report(verdict);

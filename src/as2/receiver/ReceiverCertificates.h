@@ -1,6 +1,7 @@
 // The certificates of a receiver: its own, and those of the present partner.
 #pragma once
 
+#include <algorithm>
 #include <iterator>
 
 #include "as2/CertificateSlot.h"
@@ -16,6 +17,11 @@ struct ReceiverCertificates {
     CertificateSlot& SignerAt(int type) { return signers[type == 1 ? 1 : 0]; }
     bool NameTheSigner() const {
         return signers[0].HasCertificate() || signers[1].HasCertificate();
+    }
+    // Of the longer one.
+    int DecryptionKeyBits() const {
+        return std::max(own[kDecrypting].Selection().GetKeyBits(),
+                        secondDecrypting.Selection().GetKeyBits());
     }
     // Whenever the host may have chosen others: see CertificateSlot::LoadNamed.
     Verdict LoadOwn() { return Load({&own[0], &own[1], &own[2], &secondDecrypting}); }

@@ -1,5 +1,6 @@
 // What a stranger can do with a captured message, and with what the partner's key has signed
 // elsewhere.
+#include <chrono>
 #include <random>
 #include <set>
 
@@ -125,6 +126,25 @@ TEST_F(StrangersTest, AllAlteredMessagesGetOneAnswer) {
         EXPECT_EQ(answers.size(), 1u) << testing::PrintToString(answers);
         EXPECT_PRED2(Has, *answers.begin(), "processed/Error: decryption-failed");
     }
+}
+
+// With a wait that the work comes near to, microseconds would become whole steps.
+TEST_F(StrangersTest, TheAnswerTakesFarLongerThanTheKey) {
+    const TempFolder folder;
+    const std::string key = folder.At("us.pem");
+    ASSERT_EQ(peers::Run({{"openssl", "req", "-x509", "-newkey", "rsa:3072", "-nodes", "-subj",
+                           "/CN=us", "-keyout", key, "-out", key + ".crt"}})
+                  .exitCode,
+              0);
+    folder.Put("us.pem", folder.Content("us.pem") + folder.Content("us.pem.crt"));
+    ReceiverHost receiver("partner", false);
+    receiver.SetBytes(RECEIVER(CERT_STORE), key);
+    ASSERT_EQ(receiver.Set(RECEIVER(CERT_SUBJECT), "*"), 0);
+    receiver.SetBytes(RECEIVER(REQUEST),
+                      partner::Make(kOrder, {"layers=encrypt", "recipient=" + key}).Whole());
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(receiver.Call(RECEIVER(DO_PARSE_REQUEST)), 712);
+    EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::microseconds(6750));
 }
 
 // The partner has signed the stranger's text, and was asked for it in public.
