@@ -225,6 +225,7 @@ private:
         std::string item{};  // as the response names it
         std::string encoding{};
         std::string charset{};
+        bool isRange = false;  // from `StartByte` to `EndByte`
         bool toFile = false;
         bool isArriving = false;
         bool hasArrived = false;

@@ -12,14 +12,16 @@
 class ImapBodyDecoder {
 public:
     // Other encodings than base64, quoted-printable and uuencode pass. What is wrongly called
-    // base64 fails, for little would be left of it. `fromJis`: ISO-2022-JP to Shift-JIS.
-    ImapBodyDecoder(TransferEncoding encoding, bool fromJis)
+    // base64 fails, for little would be left of it. `fromJis`: ISO-2022-JP to Shift-JIS. `isRange`:
+    // the host has asked for some bytes of the body, which may end anywhere.
+    ImapBodyDecoder(TransferEncoding encoding, bool fromJis, bool isRange)
         : codec_(encoding == TransferEncoding::Base64            ? MakeBase64Decoder(false, true)
                  : encoding == TransferEncoding::QuotedPrintable ? MakeQuotedPrintableDecoder(true)
                  : encoding == TransferEncoding::UuEncode ? MakeUuDecoder(false, nullptr, nullptr)
                                                           : nullptr),
           isBase64_(encoding == TransferEncoding::Base64),
-          fromJis_(fromJis) {}
+          fromJis_(fromJis),
+          isRange_(isRange) {}
 
     // Replaces the bytes by what they give, which is valid until the next call.
     [[nodiscard]] int Decode(std::string_view& bytes, bool last) {
@@ -28,7 +30,11 @@ public:
         }
         if (codec_ != nullptr) {
             decoded_.Recycle();
-            RETURN_IF_ERROR(codec_->Update(bytes, last, decoded_));
+            RETURN_IF_ERROR(codec_->Update(bytes, last && !isRange_, decoded_));
+            if (last && isRange_) {
+                const int code = codec_->Update({}, true, decoded_);
+                RETURN_IF_ERROR(code == kCodecBadBase64 ? 0 : code);
+            }
             bytes = decoded_.View();
         }
         return fromJis_ ? ConvertWholeLines(bytes, last) : 0;
@@ -53,6 +59,7 @@ private:
     bool isBase64_;
     Base64End base64End_;
     bool fromJis_;
+    bool isRange_;
     ByteString decoded_;
     ByteString unconverted_;
     ByteString converted_;

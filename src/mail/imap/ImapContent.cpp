@@ -56,6 +56,7 @@ int IMAP::FetchMessageText() {
                           .item = item,
                           .encoding = message_.contentEncoding.Data(),
                           .charset = message_.charset.Data(),
+                          .isRange = !range.empty(),
                           .toFile = IsLocalFileOpen()},
                          WithUid(options_.peekMode ? BodyItem(section) + range : item)));
         return FinishLocalFile();
@@ -92,6 +93,7 @@ int IMAP::FetchPart(const std::string& partId) {
     RETURN_IF_ERROR(CheckMessageSet());
     std::string range;
     RETURN_IF_ERROR(FormatByteRange(range));
+    fetch.isRange = !range.empty();
     return FetchContent(std::move(fetch), BodyItem(partId) + range);
 }
 
@@ -209,7 +211,7 @@ int IMAP::BeginContent() {
     RETURN_IF_ERROR(fetch_.toFile && !IsLocalFileOpen() ? ReopenLocalFile() : 0);
     fetch_.decoder.emplace(
         DecodesTransfer() ? TransferEncodingCode(fetch_.encoding) : TransferEncoding::Binary,
-        ConvertsJis());
+        ConvertsJis(), fetch_.isRange);
     return Notify(mail_events::kStartTransfer, mail_events::kReceived);
 }
 

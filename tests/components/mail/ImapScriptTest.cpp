@@ -282,13 +282,15 @@ TEST(ImapScriptTest, AFooterBehindBase64IsDropped) {
     const std::string damaged = "26 Invalid character in base64 data.";
     const struct {
         std::string body, outcome;  // the decoded text, or the error
+        int endByte = 0;
     } cases[] = {
         {"QQ==\r\n" + footer, "A"},
         {line + "QUJD\r\n" + footer, abc + "ABC"},
         {line + "\r\n" + footer, abc},
         {"QQ==\r\nQUJD\r\nQg==", "AABCB"},  // some writers close each piece
         {line + "QU*D" + line, damaged},
-        {line + "QUJDQ", damaged},  // cut
+        {line + "QUJDQ", damaged},         // cut
+        {line + "QUJDQ", abc + "ABC", 9},  // by the host
         // Lines of any length are data, also where groups of four end with some of them.
         {"QUJDQU\r\nJDQUJD\r\nQUJDQU\r\nJDQUJD\r\nQUJD", Repeat("ABC", 7)},
         {"QUJDQU\r\n\r\nJDQUJD\r\n\r\nQUJDQU\r\n\r\nJDQUJD", Repeat("ABC", 6)},
@@ -301,6 +303,7 @@ TEST(ImapScriptTest, AFooterBehindBase64IsDropped) {
              {"FETCH 1 ", "* 1 FETCH (BODY[1] " + Literal(c.body) + ")\r\n$ OK\r\n"}});
         ImapHost imap(server.Port());
         imap.SetNumber(IMAP_(AUTO_DECODE_PARTS), 1);
+        imap.SetRange(0, c.endByte);
         ASSERT_EQ(imap.Select(), "0");
         const std::string outcome = imap.Try(IMAP_(DO_FETCH_MESSAGE_PART), "1");
         EXPECT_EQ(outcome == "0" ? imap.Message() : outcome, c.outcome) << c.body;
