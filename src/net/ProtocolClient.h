@@ -64,7 +64,6 @@ public:
     [[nodiscard]] int WaitForReply();
     [[nodiscard]] int Send(std::string_view bytes, MaskedCopy masked = {}) override;
     ByteString& Reply() { return reply_; }
-    bool IsAwaitingReply() const { return protocol_.awaitingReply; }
     void SetAwaitingReply(bool on);
     // On, as it starts: delivery is held after each reply, until the next one is asked for.
     void SetPauseAfterReply(bool on) { protocol_.pauseAfterReply = on; }

@@ -13,7 +13,6 @@
 #include <sys/mman.h>
 #include <sys/random.h>
 #include <sys/stat.h>
-#include <sys/syscall.h>
 #include <unistd.h>
 
 #include "platform/error_words.h"
@@ -140,14 +139,6 @@ std::uint64_t Ticks() {
     clock_gettime(CLOCK_MONOTONIC, &now);
     return static_cast<std::uint64_t>(now.tv_sec) * 1000 +
            static_cast<std::uint64_t>(now.tv_nsec) / 1'000'000;
-}
-
-std::uint32_t ProcessId() {
-    return static_cast<std::uint32_t>(getpid());
-}
-
-std::uint32_t ThreadId() {
-    return static_cast<std::uint32_t>(syscall(SYS_gettid));
 }
 
 void* OpenLibrary(const char* name) {

@@ -54,9 +54,6 @@ inline constexpr std::size_t kLargePage = std::size_t{2} << 20;
 void* AllocateLargePages(std::size_t size);
 void FreeLargePages(void* memory);
 
-std::uint32_t ProcessId();
-std::uint32_t ThreadId();
-
 // Loads a shared library by its file name, null when there is none. The caller keeps the handle
 // and gives it back to CloseLibrary.
 void* OpenLibrary(const char* name);

@@ -46,7 +46,6 @@ public:
     bool IsStrict() const { return strict_; }
     // HTML mode builds no document and keeps no text.
     void SetStrict(bool strict);
-    bool BuildsDocument() const { return buildDocument_; }
     // Building turns strict mode on; with it, the original text is kept, and not without.
     void SetBuildDOM(bool build);
     void SetEvents(XmlParserEvents* events) { events_ = events; }

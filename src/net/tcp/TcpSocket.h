@@ -134,7 +134,6 @@ public:
     bool GetAcceptData() const { return link_.acceptData; }
     // The terminator of lines; without one, bytes are delivered as they come, each piece as a line.
     void SetEol(std::string_view terminator);
-    std::string_view GetEol() const { return input_.rule.terminator; }
     // On: CR, LF or both end a line. Off: no terminator.
     void SetLineMode(bool on);
     // Without a terminator, pieces are as large as the reads and not cut to MaxLineLength.

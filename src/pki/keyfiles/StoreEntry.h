@@ -32,7 +32,6 @@ public:
     std::string_view FriendlyNameAt(int index) const;
 
     // Null for the other kinds.
-    const Pkcs12Container* GetContainer() const { return container_.get(); }
     const Pkcs7Collection* GetCollection() const { return collection_.get(); }
 
 private:

@@ -34,7 +34,6 @@ public:
     StoreType GetStoreType() const { return type_; }
     const char* GetPassword() const { return password_.Data(); }
     const char* GetSubject() const { return subject_.Data(); }
-    std::string_view GetEncodedInput() const { return encoded_.View(); }
 
 private:
     int LoadInto(CertManager& manager) const;
