@@ -92,6 +92,30 @@ TEST_P(MessageJobsTest, AnMllpClientIsNeverHalfClosed) {
     }
 }
 
+// Behind the end of TLS it could only seem to stand.
+TEST_P(MessageJobsTest, AnMllpClientUnderTlsIsNeverHalfClosed) {
+    for (const char* engine : {"UseInternalSecurityAPI=False", "UseInternalSecurityAPI=True"}) {
+        MllpServerHost server;
+        server.Config(engine);
+        server.SetNumber(QUORVELEDI_MLLPSERVER_SSL_ENABLED, 1);
+        const std::string key = ReadFile(TEST_DATA "/tls/p256.pem");
+        ASSERT_EQ(server.SetBytes(QUORVELEDI_MLLPSERVER_SSL_CERT_ENCODED, key), 0);
+        const int port = server.Listen();
+        for (FailingCalls calls(GetParam()); calls.Next();) {
+            MllpClientHost client;
+            client.Config(engine);
+            client.SetNumber(QUORVELEDI_MLLPCLIENT_SSL_ENABLED, 1);
+            client.SetBytes(QUORVELEDI_MLLPCLIENT_SSL_ACCEPT_SERVER_CERT_ENCODED,
+                            server.Bytes(QUORVELEDI_MLLPSERVER_SSL_CERT_ENCODED));
+            ASSERT_EQ(client.Connect(port), 0) << client.LastError();
+            calls.Run([&] { return client.Disconnect(); });
+            SCOPED_TRACE(engine + (" " + calls.Name()));
+            EXPECT_EQ(client.IsConnected() ? 0 : client.Connect(port), 0);
+            EXPECT_EQ(client.Send("a message"), 0) << client.LastError();
+        }
+    }
+}
+
 INSTANTIATE_TEST_SUITE_P(Each, MessageJobsTest, testing::ValuesIn(FailingCalls::Kinds()),
                          FailingCalls::NameOf);
 

@@ -11,12 +11,15 @@ std::shared_ptr<Farewell> TcpSocket::Close(int code) {
         return nullptr;
     }
     const std::uint64_t serial = serial_;
-    DeliverBeforeClose(code != 0 && GetSocket().HasEnded());
-    if (serial == serial_ && code == 0) {
-        SendCloseNotify();
-    }
     std::shared_ptr<Farewell> farewell;
-    if (serial == serial_) {
+    const auto finish = [&] {
+        DeliverBeforeClose(code != 0 && GetSocket().HasEnded());
+        if (serial == serial_ && code == 0) {
+            SendCloseNotify();
+        }
+        if (serial != serial_) {
+            return;
+        }
         FlushOutput();
         if (DescribeSocketError(code) != nullptr) {
             ReportSocketError(code);  // whatever the handlers have left
@@ -25,6 +28,14 @@ std::shared_ptr<Farewell> TcpSocket::Close(int code) {
             farewell = Farewell::Begin(GetMailbox(), GetSocket());
         }
         EndConnection(code, CloseMode::Orderly);
+    };
+    try {
+        finish();
+    } catch (const std::bad_alloc&) {
+        if (serial == serial_ && tls_ != nullptr) {
+            Abort(kOutOfMemory.code);  // behind close_notify it would stand, and never send again
+        }
+        throw;
     }
     return farewell;
 }

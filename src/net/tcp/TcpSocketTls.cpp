@@ -155,8 +155,13 @@ int TcpSocket::FinishSending() {
     if (serial != serial_) {
         return 0;
     }
-    SendCloseNotify();
-    return WaitUntilSent();
+    try {
+        SendCloseNotify();
+        return WaitUntilSent();
+    } catch (const std::bad_alloc&) {
+        Abort(kOutOfMemory.code);  // else it would stand, and never send again
+        throw;
+    }
 }
 
 int TcpSocket::CloseAndWait() {

@@ -173,8 +173,8 @@ SecureChannel::Step SecureChannel::Send(std::string_view bytes) {
 
 void SecureChannel::Shutdown() {
     const EmptyErrorQueue errors(lib_);
-    if (!IsHandshaking()) {
-        lib_.SSL_shutdown(connection_);
+    if (!IsHandshaking() && lib_.SSL_shutdown(connection_) < 0) {
+        throw std::bad_alloc();  // else we would wait for the answer to what has not been sent
     }
 }
 
