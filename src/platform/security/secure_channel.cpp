@@ -1,6 +1,7 @@
 #include "platform/security/secure_channel.h"
 
 #include <algorithm>
+#include <new>
 #include <utility>
 
 #include "platform/security/LibSsl.h"
