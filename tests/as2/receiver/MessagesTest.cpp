@@ -46,6 +46,7 @@ TEST(MessagesTest, EveryMixIsStoredAndConfirmed) {
         {kBareLines, {"layers=sign", "folded"}},
         {kBareLines, {"layers=encrypt", "encoding=quoted-printable"}},
         {binary, {"layers=", "encoding=base64", "digest=sha512"}},
+        {binary, {"layers=", "encoding=quoted-printable"}},
         {binary, {"layers=compress", "encoding=base64", "base64"}},
         {binary, {"layers=sign,encrypt", "encoding=base64", "base64"}},
         {kOrder, {"layers=sign,encrypt", "pss", "oaep"}},

@@ -99,22 +99,22 @@ Verdict PayloadDecoder::DecodePlain(std::string_view headers, InputStream& body)
     const TransferEncoding encoding = TransferEncodingOf(headers);
     StrictBase64InputStream base64;
     base64.SetSource(&body, false);
+    QpDecodeInputStream quoted;
+    quoted.SetSource(&body, false);
+    InputStream& decoded = encoding == TransferEncoding::Base64            ? base64
+                           : encoding == TransferEncoding::QuotedPrintable ? quoted
+                                                                           : body;
     MicHashStream hashed;
-    InputStream& decoded = encoding == TransferEncoding::Base64 ? base64 : body;
     if (const int code = hashed.Init(&decoded, "", unsignedMicAlgorithm, false); code != 0) {
         return FailureOf(hashed, code);
     }
-    QpDecodeInputStream quoted;
-    quoted.SetSource(&hashed, false);
-    InputStream& top =
-        encoding == TransferEncoding::QuotedPrintable ? static_cast<InputStream&>(quoted) : hashed;
 
     OnHeaders(headers);
     ByteString text;
-    int code = ForEachBlock(top, [&](std::string_view block) { return OnContent(block); });
+    int code = ForEachBlock(hashed, [&](std::string_view block) { return OnContent(block); });
     code = code != 0 ? code : hashed.GetDigestBase64(text);
     mic = text.View();
-    return FailureOf(top, code);
+    return FailureOf(hashed, code);
 }
 
 int PayloadDecoder::OnHeaders(std::string_view headers) {
