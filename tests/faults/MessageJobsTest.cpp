@@ -28,6 +28,21 @@ TEST_P(MessageJobsTest, AnAs2MessageIsStoredOnce) {
     }
 }
 
+// A failure in the first selection once left no certificate, and nothing to ask for one.
+TEST_P(MessageJobsTest, AStoreWithoutSubjectSignsAfterAnyFailure) {
+    const std::string request = PlainRequest(
+        "the order",
+        "Disposition-Notification-Options: signed-receipt-protocol=required, pkcs7-signature\r\n");
+    for (FailingCalls calls(GetParam()); calls.Next();) {
+        ReceiverHost receiver("");
+        receiver.SetBytes(RECEIVER(CERT_STORE), partner::KeyFile("partner.pem"));
+        ASSERT_EQ(receiver.SetBytes(RECEIVER(REQUEST), request), 0);
+        calls.Run([&] { return receiver.Call(RECEIVER(DO_PARSE_REQUEST)); });
+        EXPECT_EQ(receiver.Process(request), 0) << calls.Name() << receiver.LastError();
+        EXPECT_TRUE(Contains(receiver.Receipt().headers, "multipart/signed")) << calls.Name();
+    }
+}
+
 TEST_P(MessageJobsTest, AnMllpMessageIsAcknowledgedWhenItIsStored) {
     for (FailingCalls calls(GetParam()); calls.Next();) {
         const TempFolder folder;

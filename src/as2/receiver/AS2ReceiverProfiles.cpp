@@ -1,4 +1,6 @@
 // What a receiver takes from our own profile and from that of a partner.
+#include <new>
+
 #include "as2/profiles/ProfileStore.h"
 #include "as2/receiver/AS2Receiver.h"
 #include "as2/receiver/payload/PayloadNames.h"
@@ -23,9 +25,12 @@ std::optional<Role> FindRole(const ProfileStore& profile, Role wanted, Role othe
 // own page; such a path is no UTF-8, does not come back the same, and stays as it is.
 std::string InPage(std::string_view path, std::uint32_t codePage) {
     ByteString converted, back;
-    const bool isSame = ConvertBytes(*MakeUtf8Decoder(codePage), path, converted) == 0 &&
-                        PathToUtf8(converted.View(), codePage, back) == 0 && back.Equals(path);
-    return std::string(isSame ? converted.View() : path);
+    int code = ConvertBytes(*MakeUtf8Decoder(codePage), path, converted);
+    code = code != 0 ? code : PathToUtf8(converted.View(), codePage, back);
+    if (code == kOutOfMemory.code) {  // which tells nothing of the path
+        throw std::bad_alloc();
+    }
+    return std::string(code == 0 && back.Equals(path) ? converted.View() : path);
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 // may leave it at the store: an operation then takes the first certificate in it.
 #pragma once
 
+#include <new>
 #include <string>
 
 #include "pki/keyfiles/StoreContents.h"
@@ -43,7 +44,12 @@ public:
         if (!isNamed_ || isDefaultStore) {
             return failure_ == 0 ? 0 : owner.ReportFailure(failure_, failureText_);
         }
-        const int code = selectFirst();
+        int code = 0;
+        try {
+            code = selectFirst();
+        } catch (const std::bad_alloc&) {
+            code = owner.ReportFailure(kOutOfMemory);
+        }
         *this = {};
         isNamed_ = code != 0;  // the next operation tries again, as the host has asked
         isFirst_ = code == 0;
