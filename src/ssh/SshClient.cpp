@@ -65,11 +65,6 @@ void SshClient::OnOperationEnding(int /*code*/) {
 
 int SshClient::ConnectAndAuthenticate() {
     SetSslActive(false);
-    if (order_.credentials.NeedsKeyOfStore()) {
-        CertManager& key = order_.credentials.key;
-        key.SetCodePage(GetCodePage());
-        RETURN_IF_ERROR(ReportResultOf(*this, key, key.SelectNamed(true)));
-    }
     RETURN_IF_ERROR(ConnectTo(order_.host.c_str(), order_.port));
     RETURN_IF_ERROR(StartTransport());
     RETURN_IF_ERROR(Authenticate());
@@ -82,7 +77,16 @@ int SshClient::ConnectAndAuthenticate() {
 int SshClient::Authenticate() {
     SecretString& password = order_.credentials.password;
     const SecretString before(password.View());
-    RETURN_IF_ERROR(SshUserAuth(*this, order_.credentials, "ssh-connection").Authenticate());
+    CertManager& key = order_.credentials.key;
+    key.SetCodePage(GetCodePage());
+    const int keyCode = order_.credentials.NeedsKeyOfStore() ? key.SelectNamed(true) : 0;
+    const std::string keyText = keyCode != 0 ? key.LastErrorText() : "";
+    RETURN_IF_ERROR(keyCode != 0 ? key.SetCertSubject("")
+                                 : 0);  // without its key it proves nothing
+    const int code = SshUserAuth(*this, order_.credentials, "ssh-connection").Authenticate();
+    // The server may take the user without it, or ask him. If not, this is the cause.
+    RETURN_IF_ERROR(code == kSshNotAuthenticated && keyCode != 0 ? ReportFailure(keyCode, keyText)
+                                                                 : code);
     // The server may have asked for a new one.
     return password.View() != before.View() && credentials_.password.View() == before.View()
                ? credentials_.password.Replace(password.View())

@@ -259,6 +259,31 @@ TEST_F(SshDialogueTest, NoneAndPrompts) {
     EXPECT_FALSE(LogShows(host, "secret") || LogShows(host, "...4711"));
 }
 
+// Of a store that holds none, or is not there: the other ways are open, and then it is the cause.
+TEST_F(SshDialogueTest, WithoutTheKeyOfTheStore) {
+    const std::pair<const char*, const char*> stores[] = {
+        {"missing", "The certificate store could not be opened (0x2)."},
+        {"user_rsa.pub", "No certificate of the store has its private key."}};
+    for (const std::string user : {"guest", "prompts", "tester"}) {
+        for (const auto& [store, failure] : stores) {
+            SCOPED_TRACE(user + " " + store);
+            SftpHost host(server_);
+            host.SetNumber(SFTP_PROP(SSH_CERT_STORE_TYPE), static_cast<int>(StoreType::Auto));
+            host.SetBytes(SFTP_PROP(SSH_CERT_STORE), SshKeys().At(store));
+            host.Set(SFTP_PROP(SSH_USER), user);
+            host.Set(SFTP_PROP(SSH_PASSWORD), "");
+            host.onEvent = [&](int event, void** parameters) {
+                if (event == SFTP_EVENT(SSH_KEYBOARD_INTERACTIVE)) {
+                    Write(parameters[3], TextOf(parameters[2]) == "Code: " ? "4711" : "secret");
+                }
+                return 0;
+            };
+            EXPECT_EQ(host.Logon() != 0, user == "tester") << host.LastError();
+            EXPECT_EQ(host.LastError().find(failure), user == "tester" ? 0 : std::string::npos);
+        }
+    }
+}
+
 TEST_F(SshDialogueTest, APasswordChangesOnlyWhenTheHostGivesANewOne) {
     SftpHost host(server_, {"LogLevel=3"});
     host.Set(SFTP_PROP(SSH_USER), "expired");
