@@ -52,11 +52,9 @@ def section_of(path):
 
 
 def is_told(text, others):
-    """Whether another text says the same and more, as one with a gap at its end does."""
-    start = text.rstrip(GAP)
-    return text != GAP and any(other.startswith(start)
-                               and (len(other.rstrip(GAP)), other) > (len(start), text)
-                               for other in others)
+    """Whether another text says the same and more. What ends with a gap also stands for others."""
+    return not text.endswith(GAP) and any(other != text and other.startswith(text)
+                                          for other in others)
 
 
 def tables(sources):
@@ -79,10 +77,10 @@ def tables(sources):
 
 def cell(texts, name=""):
     """The texts below each other. The name stands for one that comes from elsewhere."""
-    lines = []
-    for text in sorted(text for text in texts - {GAP} if not is_told(text, texts)):
-        text = re.sub(r"\s*\n", " ", text + GAP if text.endswith((" ", "(")) else text)
-        lines.append(re.sub(r"([|*<>\[\]\\])", r"\\\1", text.strip()))
+    texts = {re.sub(r"\s*\n", " ", text + GAP if text.endswith((" ", "(")) else text)
+             for text in texts}
+    lines = [re.sub(r"([|*<>\[\]\\])", r"\\\1", text.strip())
+             for text in sorted(texts - {GAP}) if not is_told(text, texts)]
     return "<br>".join(lines + [f"*{name}*" if name else GAP] * (GAP in texts))
 
 

@@ -34,12 +34,11 @@ constexpr NameRule kMissingName{"Filename for payload not provided, unique filen
 constexpr struct {
     int cause;
     std::uint32_t bit;
-    int code;
-    const char* prefix;
+    Failure failure;  // whose text comes before that of the cause
 } kDecodingFailures[] = {
-    {kCmsNotVerified, kNotAuthenticated, 732, kNotAuthenticatedText},
-    {kCmsDecodingFailed, kNotDecrypted, 712, ""},
-    {2, kNotAuthenticated, 731, kNotAuthenticatedText},
+    {kCmsNotVerified, kNotAuthenticated, Failure{732, kNotAuthenticatedText}},
+    {kCmsDecodingFailed, kNotDecrypted, Failure{712, ""}},
+    {2, kNotAuthenticated, Failure{731, kNotAuthenticatedText}},
 };
 
 Verdict UnlessAllowed(const ReceiverOptions& options, IncomingRequest& request, Refusal refusal) {
@@ -48,7 +47,7 @@ Verdict UnlessAllowed(const ReceiverOptions& options, IncomingRequest& request, 
 }
 
 Refusal TooLittleSecurity(std::string text) {
-    return {kCmsProtectionMissing, std::move(text), kInsufficientSecurity};
+    return Refusal{kCmsProtectionMissing, std::move(text), kInsufficientSecurity};
 }
 
 Refusal WrongScheme(const char* expected, const std::string& used, const char* none) {
@@ -153,7 +152,7 @@ Refusal MapDecodingFailure(const ReceiverOptions& options, Refusal failure) {
     for (const auto& row : kDecodingFailures) {
         if (row.cause == failure.code) {
             if (!options.Allows(row.bit)) {
-                return {row.code, row.prefix + failure.text, row.bit};
+                return Refusal{row.failure.code, row.failure.text + failure.text, row.bit};
             }
             failure.bits |= row.bit;
         }
