@@ -39,7 +39,7 @@ class HttpExchange;
 class PlatformHttpWorker;
 class ReplyOutput;
 
-enum class HttpAction : std::uint8_t { Interrupt, Get, Post, Head, Reset, Put, Delete };
+enum class HttpAction : std::uint8_t { Interrupt, Get, Post, Head, Reset, Put, Delete, Count };
 
 class HttpClient : public TransferClient {
 public:

@@ -14,7 +14,7 @@ constexpr int kAsynchronousTimeoutSeconds = 10;
 
 bool IsRequest(HttpAction action) {
     return action != HttpAction::Interrupt && action != HttpAction::Reset &&
-           action <= HttpAction::Delete;
+           action < HttpAction::Count;
 }
 
 // Gives the socket a Timeout to wait with, and takes it back unless a handler has set another.
@@ -132,6 +132,7 @@ void HttpClient::InterruptAction() {
 
 const char* HttpClient::Method() const {
     static constexpr const char* kMethods[] = {"", "GET", "POST", "HEAD", "", "PUT", "DELETE"};
+    static_assert(std::size(kMethods) == static_cast<std::size_t>(HttpAction::Count));
     return action_->asksForChallenge ? "HEAD" : kMethods[static_cast<std::size_t>(action_->kind)];
 }
 

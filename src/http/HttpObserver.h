@@ -18,6 +18,7 @@ enum class HttpStep : std::uint8_t {
     Closed,
     Redirecting,
     InterimReply,
+    Count,
 };
 
 // A result other than 0 ends the action.

@@ -8,6 +8,7 @@
 std::string_view SaslClient::Name() const {
     static constexpr std::string_view kNames[] = {"LOGIN", "CRAM-MD5",   "NTLM",   "",
                                                   "PLAIN", "DIGEST-MD5", "GSSAPI", "XOAUTH2"};
+    static_assert(std::size(kNames) == static_cast<std::size_t>(AuthMechanism::Count));
     return kNames[static_cast<int>(mechanism_)];
 }
 

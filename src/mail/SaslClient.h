@@ -9,7 +9,7 @@
 #include "runtime/SecretString.h"
 
 // Hosts know them by these numbers. POP and IMAP have commands of their own for the first.
-enum class AuthMechanism { Login, CramMd5, Ntlm, Apop, Plain, DigestMd5, Gssapi, Xoauth2 };
+enum class AuthMechanism { Login, CramMd5, Ntlm, Apop, Plain, DigestMd5, Gssapi, Xoauth2, Count };
 
 struct MailAccount {
     ByteString user;

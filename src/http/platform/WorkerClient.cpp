@@ -25,6 +25,7 @@ constexpr const char* kStepTexts[] = {
     "An HTTP request is about to automatically redirect the request to",
     "Received an intermediate (100 level) status code message from the server.",
 };
+static_assert(std::size(kStepTexts) == static_cast<std::size_t>(HttpStep::Count));
 
 // On this path more bits of "SSLSecurityFlags" waive each check. Those for revocation lift the
 // check of the name too: hosts are used to that.

@@ -15,20 +15,28 @@ namespace {
 
 constexpr mode_t kWriteRights = S_IWUSR | S_IWGRP | S_IWOTH;
 
-struct ModeRow {
+struct Opening {
     int flags;
     int lock;  // LOCK_EX keeps other writers out, LOCK_SH admits those that don't ask for that
 };
-constexpr ModeRow kModes[] = {
-    // in the order of FileMode
-    {O_RDONLY, 0},
-    {O_RDWR, LOCK_SH},
-    {O_RDWR | O_CREAT, LOCK_EX},
-    {O_RDWR | O_CREAT | O_EXCL, LOCK_EX},
-    {O_RDWR | O_CREAT | O_APPEND, LOCK_SH},
-    {O_RDWR | O_CREAT, LOCK_EX},
-    {O_RDWR, LOCK_EX},
-};
+Opening OpeningFor(FileMode mode) {
+    switch (mode) {
+        case FileMode::Read:
+            return {O_RDONLY, 0};
+        case FileMode::Update:
+            return {O_RDWR, LOCK_SH};
+        case FileMode::Replace:
+        case FileMode::Private:
+            return {O_RDWR | O_CREAT, LOCK_EX};
+        case FileMode::CreateNew:
+            return {O_RDWR | O_CREAT | O_EXCL, LOCK_EX};
+        case FileMode::Append:
+            return {O_RDWR | O_CREAT | O_APPEND, LOCK_SH};
+        case FileMode::Rewrite:
+            return {O_RDWR, LOCK_EX};
+    }
+    return {};
+}
 
 // Prepares a file that was just opened; 0 or an errno value.
 int Prepare(int fd, FileMode mode, bool readOnlyAttribute, bool& isRegular) {
@@ -43,7 +51,7 @@ int Prepare(int fd, FileMode mode, bool readOnlyAttribute, bool& isRegular) {
     if (!isRegular) {
         return 0;
     }
-    const int lock = kModes[static_cast<int>(mode)].lock;
+    const int lock = OpeningFor(mode).lock;
     // Volumes without locks give other errors: files there are as open to all as ever.
     if (lock != 0 && flock(fd, lock | LOCK_NB) != 0 && errno == EWOULDBLOCK) {
         return EWOULDBLOCK;
@@ -75,7 +83,7 @@ std::uint32_t OpenPath(std::string_view path, FileMode mode, bool readOnlyAttrib
     bool unused = false;
     const NativePath native(path);
     const unsigned rights = mode == FileMode::Private ? kPrivateRights : kUsualRights;
-    Descriptor file(OpenDescriptor(native.CStr(), kModes[static_cast<int>(mode)].flags, rights));
+    Descriptor file(OpenDescriptor(native.CStr(), OpeningFor(mode).flags, rights));
     if (file.Get() < 0) {
         if (mode == FileMode::CreateNew && errno == EEXIST) {
             SetError(kFileExists);

@@ -147,7 +147,8 @@ int Encoder::Run(int operation) {
     if (operation != kDecode && operation != kEncode) {
         return 0;
     }
-    if (format < 0 || format >= static_cast<int>(std::size(kFormats))) {
+    static_assert(std::size(kFormats) == static_cast<std::size_t>(EncoderFormat::Count));
+    if (format < 0 || format >= static_cast<int>(EncoderFormat::Count)) {
         return kCodecUnknownFormat;
     }
     const FormatRow& row = kFormats[format];

@@ -30,6 +30,7 @@ enum class EncoderFormat {
     Base64Url,
     Sha256,
     Punycode,
+    Count,
 };
 
 // Makes a codec that gives the raw digest of its whole input, and the MAC when there is a key. The
@@ -93,7 +94,7 @@ public:
 
 private:
     struct FormatRow;
-    static const FormatRow kFormats[17];
+    static const FormatRow kFormats[];
 
     int ConfigMaxFileSize(const ConfigSetting& request, ByteString& reply);
     int OpenInput(std::unique_ptr<CodecStream>& input);

@@ -1,5 +1,7 @@
 #include "ssh/sftp/SftpRequests.h"
 
+#include <iterator>
+
 #include "ssh/sftp/SftpAttributes.h"
 
 using namespace sftp_message;
@@ -18,6 +20,7 @@ constexpr struct OpenFlags {
     {0x02, 0x102, 0x2},  // write; open existing
     {0x0E, 0x106, 0xB},  // write, append, create; also append data, open or create
 };
+static_assert(std::size(kOpenFlags) == static_cast<std::size_t>(SftpOpenMode::Count));
 
 }  // namespace
 

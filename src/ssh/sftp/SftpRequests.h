@@ -11,6 +11,7 @@ enum class SftpOpenMode : std::uint8_t {
     CreateNew,
     WriteExisting,
     Append,
+    Count,
 };
 
 // With `asText`, from version 4 on, the server converts line ends and ignores offsets.
