@@ -29,7 +29,7 @@ void FTP::PrepareDataConnections() {
     data_.CopyTlsSettings(*this);
     // The host is not asked again about the certificate of the control connection.
     data_.Tls().acceptedCertificate = Tls().presentedCertificate;
-    data_.Firewall() = UsesProxy() ? ConnectionProxy() : FirewallSettings();
+    data_.Firewall() = UsesProxy() ? ConnectionProxy().ForEveryHost() : FirewallSettings();
 }
 
 int FTP::OpenDataConnection() {

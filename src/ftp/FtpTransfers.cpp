@@ -55,8 +55,9 @@ int FTP::CompleteTransfer(FtpTransfer& transfer, const char* command, std::strin
     }
     result.Note(connection.code, connection.text);
     // Servers forget the session of a connection that broke off, and many accept no other one on
-    // the next: that takes a new control connection. A refused certificate came without it.
-    cannotResume_ |= connection.code != 0 && connection.code != kCertificateRefused &&
+    // the next: that takes a new control connection. A refused certificate came without it, and
+    // after Abort they know it still.
+    cannotResume_ |= connection.code != 0 && connection.code != kCertificateRefused && !wasEnded_ &&
                      data_.HasTriedTls() && order_.ResumesControlSession();
     transfer.Finish(result.code == 0);
     result.Note(transfer.LocalFailure().code, transfer.LocalFailure().text);

@@ -3,6 +3,7 @@
 #include <set>
 
 #include "ftp/FtpHost.h"
+#include "peers/Kdc.h"
 
 namespace {
 
@@ -75,6 +76,16 @@ TEST(FtpServersTest, WorksOverIpv6AndThroughAProxy) {
     // One control connection, and six for data.
     const std::string log = proxy.Log();
     EXPECT_EQ(std::ranges::count(log, '['), 7) << log;
+
+    // The data go the way of the commands, also where the user's exceptions name their address.
+    const peers::ScopedVariable found("all_proxy",
+                                      "socks5://127.0.0.1:" + std::to_string(proxy.Port())),
+        exceptions("no_proxy", "127.0.0.1");
+    FtpHost detecting(four.Port(), {"FirewallAutoDetect=True", "FirewallUser=u",
+                                    "FirewallPassword=pw", "AutoSelectDataIP=False"});
+    detecting.Set(FTP_ID(REMOTE_HOST), "localhost");
+    ExpectBothWays(detecting, four);
+    EXPECT_EQ(std::ranges::count(proxy.Log(), '['), 14) << proxy.Log();
 }
 
 TEST(FtpServersTest, AnnouncesTheChosenAddressAndPorts) {

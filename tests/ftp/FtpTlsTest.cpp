@@ -239,6 +239,11 @@ TEST_P(FtpTlsTest, AbortLeavesTheSessionInStep) {
         EXPECT_EQ(ftp.Upload("g", Payload(1'000'000)), "301 Interrupted.");
         aborts = false;
         EXPECT_EQ(ftp.Fetch("f"), "small") << ftp.trail;
+        // A new one shows its certificate. Pure-ftpd may leave an abort without a reply, and needs
+        // one.
+        if (setup.arguments[0] != PureFtpd().arguments[0]) {
+            EXPECT_EQ(ftp.certificateEvents, 1) << setup.arguments[0];
+        }
     }
 }
 

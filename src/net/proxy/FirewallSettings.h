@@ -46,6 +46,12 @@ public:
     // Clears host and port. On, it then takes the user's proxy for HTTPS, or else that for SOCKS.
     void SetAutoDetect(bool on);
     bool GetAutoDetect() const { return autoDetect_; }
+    // The same proxy, but without the user's exceptions: for connections that go with another one.
+    FirewallSettings ForEveryHost() const {
+        FirewallSettings same = *this;
+        same.autoDetect_ = false;
+        return same;
+    }
 
 private:
     bool TakeUserProxy(const std::string& servers, std::string_view key, FirewallType type);
