@@ -122,7 +122,7 @@ int HttpExchange::OnHeadersEnd(const BodyFraming& framing) {
     isChunked_ = framing.chunked;
     isRefused_ = !MustFinishUpload();
     isLast_ = client_.ChooseSequel() == HttpClient::Sequel::None;
-    isForOutput_ = isLast_ && framing.hasBody && response_.IsSuccess();
+    isForOutput_ = isLast_ && response_.IsSuccess() && client_.action_->kind != HttpAction::Head;
     // With both, somebody on the way may have seen another end than we do.
     mustClose_ |= framing.chunked && framing.length >= 0;
     if (response_.statusCode == 101) {

@@ -155,9 +155,10 @@ TEST(HttpResponseTest, OwnCloseDoesNotEndAReply) {
 }
 
 TEST(HttpResponseTest, OnlySuccessfulBodiesReachFileAndStream) {
-    const std::string ok = Reply("200 OK", "", "0123456789"), empty = Reply("200 OK");
-    ReplyServer server(
-        {Reply("404 Not Found", "", "0123456789"), ok, ok, empty, empty, ok, ok, ok});
+    const std::string ok = Reply("200 OK", "", "0123456789"), empty = Reply("200 OK"),
+                      none = "HTTP/1.1 204 No Content\r\n\r\n";
+    ReplyServer server({Reply("404 Not Found", "", "0123456789"), ok, ok, empty, none, empty, empty,
+                        none, empty, ok, ok, ok});
     const TempFolder folder;
     TestClient client;
     client.Set("LocalFile=" + folder.At("out"));
@@ -172,9 +173,11 @@ TEST(HttpResponseTest, OnlySuccessfulBodiesReachFileAndStream) {
     client.Set("Append=False");
     for (const char* path : {"UseWinInet=True", "UseWinInet=False"}) {
         client.Set(path);
-        folder.Put("out", "of an earlier reply");
-        EXPECT_EQ(client.Get(server.Url()), 0);
-        EXPECT_EQ(folder.Content("out"), "");
+        for (const HttpAction action : {HttpAction::Get, HttpAction::Get, HttpAction::Head}) {
+            folder.Put("out", "old");
+            EXPECT_EQ(client.Run(action, server.Url()), "0");
+            EXPECT_EQ(folder.Content("out"), action == HttpAction::Head ? "old" : "");
+        }
     }
 
     client.Set("LocalFile=" + folder.At("no/folder"));
