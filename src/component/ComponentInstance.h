@@ -12,6 +12,7 @@
 #include "component/ComponentType.h"
 #include "component/EventString.h"
 #include "component/HostStreams.h"
+#include "component/InstanceCount.h"
 #include "quorveledi.h"
 #include "runtime/EventSink.h"
 #include "runtime/ObjectBase.h"
@@ -77,6 +78,7 @@ private:
                           std::span<EventArgument> arguments);
     int ReportHandlerError(const EventType& failed, std::span<EventArgument> arguments, int code);
 
+    const InstanceCount isCounted_;  // first, so last to go
     const ComponentType& type_;
     QuorvelEDI_Callback callback_;
     void* callbackParameter_;

@@ -6,6 +6,10 @@ void frame::ReportOutOfMemory(ComponentInstance& instance) {
 
 void* frame::Create(const ComponentType& type, QuorvelEDI_Callback callback,
                     void* callbackParameter, int flags) {
+    const InstanceCount isCounted;
+    if (InstanceCount::IsClosed()) {
+        return nullptr;  // the process ends, and this thread has only just come
+    }
     try {
         return new ComponentInstance(type, callback, callbackParameter, flags);
     } catch (const std::bad_alloc&) {

@@ -4,6 +4,7 @@
 #include <new>
 
 #include "component/Components.h"
+#include "component/InstanceCount.h"
 
 namespace {
 
@@ -58,7 +59,8 @@ __attribute__((destructor)) void UnloadLibrary() {
             component->unload();
         }
     }
-    if (!processEnds) {
+    // Threads may also have come when the process was ending already.
+    if (!processEnds && InstanceCount::Close()) {
         DestroyStaticObjects();
     }
 }

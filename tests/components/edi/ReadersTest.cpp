@@ -236,7 +236,7 @@ TEST(ReadersTest, HandlersMayUseAndDestroyTheirInstance) {
     }
 }
 
-[[noreturn]] void EndWhileThreadsRead() {
+[[noreturn]] void EndWhileThreadsRead(std::chrono::microseconds delay) {
     for (int i = 0; i < 4; ++i) {
         std::thread([text = kOrder] {
             while (true) {
@@ -246,14 +246,20 @@ TEST(ReadersTest, HandlersMayUseAndDestroyTheirInstance) {
             }
         }).detach();
     }
-    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    std::this_thread::sleep_for(delay);
     std::exit(0);
 }
 
 // Runtimes with threads of their own leave them running.
 TEST(ReadersDeathTest, TheProcessMayEndWhileThreadsRead) {
     for (int i = 0; i < 10; ++i) {
-        EXPECT_EXIT(EndWhileThreadsRead(), testing::ExitedWithCode(0), "");
+        EXPECT_EXIT(EndWhileThreadsRead(std::chrono::milliseconds(20)), testing::ExitedWithCode(0),
+                    "");
+    }
+    // While they create their first instances.
+    for (int i = 0; i < 100; ++i) {
+        EXPECT_EXIT(EndWhileThreadsRead(std::chrono::microseconds(2 * i)),
+                    testing::ExitedWithCode(0), "");
     }
 }
 
