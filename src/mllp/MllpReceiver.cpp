@@ -104,6 +104,7 @@ void MllpReceiver::StartMessage() {
 
 void MllpReceiver::OpenOutputFile(const std::string& name) {
     fileName_ = name;
+    fileLogLine_ = "Writing received data to the output file \"" + name + "\".";
     ByteString path;
     if (PathToUtf8(name, sink_.CodePage(), path) != 0 || file_.OpenAppend(path.View()) != 0) {
         const std::string text =
@@ -136,9 +137,7 @@ void MllpReceiver::TakeContent(std::string_view& block) {
 }
 
 void MllpReceiver::Store(std::string_view content) {
-    Log(1, file_.IsOpen()
-               ? ("Writing received data to the output file \"" + fileName_ + "\".").c_str()
-               : "Writing received data to OutputData.");
+    Log(1, file_.IsOpen() ? fileLogLine_.c_str() : "Writing received data to OutputData.");
     if (!GoesOn()) {
         return;
     }

@@ -84,6 +84,7 @@ private:
     bool stored_ = true;  // all of this message so far
     File file_;
     std::string fileName_;
+    std::string fileLogLine_;  // for each block
     // Counts the calls of Abandon; the block that is being handled belongs to `run_`.
     std::uint64_t abandoned_ = 0;
     std::uint64_t run_ = 0;
