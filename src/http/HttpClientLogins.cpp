@@ -150,7 +150,8 @@ int HttpClient::BuildToken(HttpLogin& login, std::string_view target, bool log) 
     SecretString token;
     const int code = login.MakeToken(GetAuthProvider(), target, certificate, token);
     if (code != 0 && &login == &server_ && !login.challenge.empty() && LacksTicket()) {
-        return ReportFailure(code, {std::string(LastErrorText()), ".", kLacksTicket});
+        const std::string reason = LastErrorText();
+        return ReportFailure(code, {reason, reason.ends_with('.') ? "" : ".", kLacksTicket});
     }
     RETURN_IF_ERROR(code);
     if (&login == &server_ && login.challenge.empty()) {
