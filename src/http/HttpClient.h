@@ -133,6 +133,8 @@ protected:
     [[nodiscard]] virtual int AddCustomHeaders(ByteString& /*out*/) { return 0; }
     // The end of every request action that has begun; the client is idle again.
     virtual void OnActionEnded(int /*code*/) {}
+    // When the host's wait for the present step ends.
+    virtual std::uint64_t CallersDeadline() { return Clock().deadline; }
 
     // One action of an operation. `then` gets its result and has the last word; both belong to the
     // operation, also while they go on in the background.

@@ -165,7 +165,7 @@ std::uint64_t HttpExchange::EndOfPatience() const {
         return kNever;
     }
     const std::uint64_t now = platform::Ticks();
-    const std::uint64_t left = std::max(client_.Clock().deadline, now) - now;
+    const std::uint64_t left = std::max(client_.CallersDeadline(), now) - now;
     return now + std::min(left / 2, kLongestQuestionMillis);
 }
 

@@ -94,6 +94,18 @@ TEST(PlatformHttpTest, ObeysTheSettingsOfTheOtherPath) {
     }
 }
 
+// The worker has no Timeout, and asked for longer than its caller waited.
+TEST(PlatformHttpTest, MessageFollowsAnUnansweredQuestionInTime) {
+    ReplyServer server({std::string(), Reply("200 OK")});
+    PlatformClient client;
+    client.SetTimeout(6, true);  // half is waited
+    client.SetAuthScheme(1);
+    ASSERT_EQ(client.SetPostData("payload"), 0);
+    EXPECT_EQ(client.Run(HttpAction::Post, server.Url()), "0");
+    EXPECT_TRUE(server.Request(0).starts_with("HEAD "));
+    EXPECT_TRUE(server.Request(1).ends_with("payload"));
+}
+
 TEST(PlatformHttpTest, KeepsCookiesOfItsOwnForOneServer) {
     const std::string ok = Reply("200 OK", "Set-Cookie: id=7\r\n");
     ReplyServer server({ok, ok, ok, ok}), other({Reply("200 OK")});

@@ -36,6 +36,7 @@ private:
     int OnBody(std::string_view bytes) override;
     int ReadBody(std::span<char> buffer, std::size_t& count) override;
     int RewindBody() override;
+    std::uint64_t Deadline() const override { return client_.Clock().deadline; }
     int TakeHeaders(std::string_view lines);
     int Write(std::string_view bytes);
 

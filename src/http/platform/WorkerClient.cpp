@@ -164,6 +164,15 @@ int WorkerClient::Ask(const WorkerLink::Task& task) {
     return code;
 }
 
+std::uint64_t WorkerClient::CallersDeadline() {
+    std::uint64_t deadline = kNever;
+    Ask([&] {
+        deadline = host_.Deadline();
+        return 0;
+    });
+    return deadline;
+}
+
 void WorkerClient::HandleMessage(const platform::Message& message) {
     if (message.event == platform::Event::Own && message.value == kStopMessage) {
         Interrupt();

@@ -40,6 +40,7 @@ public:
     virtual int OnBody(std::string_view bytes) = 0;
     virtual int ReadBody(std::span<char> buffer, std::size_t& count) = 0;
     virtual int RewindBody() = 0;
+    virtual std::uint64_t Deadline() const = 0;
 
 protected:
     ~WorkerHost() = default;
@@ -57,6 +58,7 @@ private:
     int TakeSettings();
     int TranslateFailure(int code) const;
     int Ask(const WorkerLink::Task& task);
+    std::uint64_t CallersDeadline() override;
 
     void HandleMessage(const platform::Message& message) override;
     void OnSocketConnected(int code) override;
