@@ -77,16 +77,7 @@ int SshClient::ConnectAndAuthenticate() {
 int SshClient::Authenticate() {
     SecretString& password = order_.credentials.password;
     const SecretString before(password.View());
-    CertManager& key = order_.credentials.key;
-    key.SetCodePage(GetCodePage());
-    const int keyCode = order_.credentials.NeedsKeyOfStore() ? key.SelectNamed(true) : 0;
-    const std::string keyText = keyCode != 0 ? key.LastErrorText() : "";
-    RETURN_IF_ERROR(keyCode != 0 ? key.SetCertSubject("")
-                                 : 0);  // without its key it proves nothing
-    const int code = SshUserAuth(*this, order_.credentials, "ssh-connection").Authenticate();
-    // The server may take the user without it, or ask him. If not, this is the cause.
-    RETURN_IF_ERROR(code == kSshNotAuthenticated && keyCode != 0 ? ReportFailure(keyCode, keyText)
-                                                                 : code);
+    RETURN_IF_ERROR(SshUserAuth(*this, order_.credentials, "ssh-connection").Authenticate());
     // The server may have asked for a new one.
     return password.View() != before.View() && credentials_.password.View() == before.View()
                ? credentials_.password.Replace(password.View())

@@ -35,6 +35,9 @@ public:
         return code;
     }
 
+    // Whether the selection is the first one of a store that was named.
+    bool IsFirst() const { return isFirst_; }
+
     void ForgetFailure() { failure_ = 0; }
 
     // For an operation that is about to use the selection. What could not be loaded never counts as
@@ -58,7 +61,7 @@ public:
 
 private:
     bool isNamed_ = false;  // a store, and nothing in it
-    bool isFirst_ = false;  // the selection is the first one of a store that was named
+    bool isFirst_ = false;
     int failure_ = 0;
     std::string failureText_;
 };

@@ -13,6 +13,15 @@ constexpr char kNoMethod[] = "Cannot authenticate with provided credentials.";
 }  // namespace
 
 int SshUserAuth::Authenticate() {
+    RETURN_IF_ERROR(TakeFirstKey());
+    const int code = RunRounds();
+    // The server could have taken the user without that key, or asked him. So this is the cause.
+    return code == kSshNotAuthenticated && firstKeyCode_ != 0
+               ? transport_.ReportFailure(firstKeyCode_, firstKeyText_)
+               : code;
+}
+
+int SshUserAuth::RunRounds() {
     RETURN_IF_ERROR(transport_.RequestService("ssh-userauth"));
     transport_.Status({"Authenticating user for service \"", service_, "\"."});
     SshWriter first = Request(credentials_.usesNone ? "none" : "");
@@ -47,16 +56,28 @@ int SshUserAuth::RunRound() {
     }
     for (Method& method : methods_) {
         if (!method.tried && ListHolds(serverMethods_, method.name) && (this->*method.applies)()) {
-            RETURN_IF_ERROR((this->*method.run)());
-            if (std::exchange(agentFailed_, false)) {
-                method.tried = true;
-                return 0;
+            const int code = Run(method);
+            if (!FailedWithFirstKey(method, code)) {
+                return code;
             }
-            method.tried = credentials_.triesMethodsOnce;
-            return Judge(method.label);
+            firstKeyCode_ = code;
+            firstKeyText_ = transport_.LastErrorText();
+            transport_.Status({firstKeyText_});
+            method.tried = true;
+            return 0;
         }
     }
     return Refuse({kNoMethod});
+}
+
+int SshUserAuth::Run(Method& method) {
+    RETURN_IF_ERROR((this->*method.run)());
+    if (std::exchange(agentFailed_, false)) {
+        method.tried = true;
+        return 0;
+    }
+    method.tried = credentials_.triesMethodsOnce;
+    return Judge(method.label);
 }
 
 int SshUserAuth::Judge(std::string_view label) {

@@ -36,7 +36,9 @@ private:
     int Ask(const SshWriter& message, std::uint8_t otherAnswer = ssh_message::kAuthFailure);
     bool ReplyIs(std::uint8_t type) const { return TypeOf(reply_) == type; }
     ByteReader ReplyFields() const { return ByteReader(std::string_view(reply_).substr(1)); }
+    int RunRounds();
     int RunRound();
+    int Run(Method& method);
     int Judge(std::string_view label);
     int Refuse(TextPieces why);
 
@@ -49,6 +51,10 @@ private:
     int AnswerPrompts(SshWriter& answers);
 
     // SshUserAuthKeys.cpp
+    // Of a store without a subject. Nobody has chosen it, so its failure leaves the other ways
+    // open.
+    int TakeFirstKey();
+    bool FailedWithFirstKey(const Method& method, int code) const;
     bool HasKey();
     int RunPublicKey();
     const SshKeyAlgorithm* ChooseClientSignatureAlgorithm(const KeyMaterial& key,
@@ -76,6 +82,8 @@ private:
     std::string serverMethods_;
     PageantClient agent_;
     bool agentFailed_ = false;
+    int firstKeyCode_ = 0;
+    std::string firstKeyText_;
     Method methods_[4] = {
         {"publickey", "Public key", &SshUserAuth::HasKey, &SshUserAuth::RunPublicKey},
         {"gssapi-with-mic", "GSS-API with MIC", &SshUserAuth::WantsGssApi, &SshUserAuth::RunGssApi},

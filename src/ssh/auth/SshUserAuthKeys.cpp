@@ -48,6 +48,22 @@ bool SshUserAuth::HasKey() {
            (credentials_.agentUse != AgentUse::Never && agent_.IsRunning());
 }
 
+int SshUserAuth::TakeFirstKey() {
+    CertManager& key = credentials_.key;
+    key.SetCodePage(transport_.GetCodePage());
+    firstKeyCode_ = credentials_.NeedsKeyOfStore() ? key.SelectNamed(true) : 0;
+    if (firstKeyCode_ == 0) {
+        return 0;
+    }
+    firstKeyText_ = key.LastErrorText();
+    return key.SetCertSubject("");  // without its key it proves nothing
+}
+
+bool SshUserAuth::FailedWithFirstKey(const Method& method, int code) const {
+    return method.run == &SshUserAuth::RunPublicKey && credentials_.key.HasFirstOfStore() &&
+           (code == kSshNotAuthenticated || code == kNoSigningAlgorithm);
+}
+
 int SshUserAuth::RunPublicKey() {
     transport_.Status({"Attempting public key authentication"});
     if (credentials_.agentUse == AgentUse::Only || !credentials_.key.HasCertificate()) {

@@ -259,27 +259,37 @@ TEST_F(SshDialogueTest, NoneAndPrompts) {
     EXPECT_FALSE(LogShows(host, "secret") || LogShows(host, "...4711"));
 }
 
-// Of a store that holds none, or is not there: the other ways are open, and then it is the cause.
+// Of a store that is not there, or holds none, or one that is of no use or refused: the other ways
+// are open, and then it is the cause.
 TEST_F(SshDialogueTest, WithoutTheKeyOfTheStore) {
-    const std::pair<const char*, const char*> stores[] = {
-        {"missing", "The certificate store could not be opened (0x2)."},
-        {"user_rsa.pub", "No certificate of the store has its private key."}};
-    for (const std::string user : {"guest", "prompts", "tester"}) {
-        for (const auto& [store, failure] : stores) {
+    const TempFolder folder;
+    ASSERT_EQ(
+        peers::Run({{"openssl", "genpkey", "-algorithm", "ed448", "-out", folder.At("ed448")}})
+            .exitCode,
+        0);
+    const std::pair<std::string, std::string> stores[] = {
+        {SshKeys().At("missing"), "The certificate store could not be opened (0x2)."},
+        {SshKeys().At("user_rsa.pub"), "No certificate of the store has its private key."},
+        {folder.At("ed448"), "The client signing algorithm is not available: "},
+        {SshKeys().At("user_rsa"), "Public key authentication failed."}};
+    for (const auto& [store, failure] : stores) {
+        for (const std::string user : {"guest", "prompts", "silent prompts"}) {
             SCOPED_TRACE(user + " " + store);
             SftpHost host(server_);
             host.SetNumber(SFTP_PROP(SSH_CERT_STORE_TYPE), static_cast<int>(StoreType::Auto));
-            host.SetBytes(SFTP_PROP(SSH_CERT_STORE), SshKeys().At(store));
-            host.Set(SFTP_PROP(SSH_USER), user);
+            host.SetBytes(SFTP_PROP(SSH_CERT_STORE), store);
+            host.Set(SFTP_PROP(SSH_USER), user.substr(user.rfind(' ') + 1));
             host.Set(SFTP_PROP(SSH_PASSWORD), "");
             host.onEvent = [&](int event, void** parameters) {
-                if (event == SFTP_EVENT(SSH_KEYBOARD_INTERACTIVE)) {
+                if (event == SFTP_EVENT(SSH_KEYBOARD_INTERACTIVE) && user == "prompts") {
                     Write(parameters[3], TextOf(parameters[2]) == "Code: " ? "4711" : "secret");
                 }
                 return 0;
             };
-            EXPECT_EQ(host.Logon() != 0, user == "tester") << host.LastError();
-            EXPECT_EQ(host.LastError().find(failure), user == "tester" ? 0 : std::string::npos);
+            const bool fails = user == "silent prompts";
+            EXPECT_EQ(host.Logon() != 0, fails) << host.LastError();
+            EXPECT_EQ(host.LastError().find(failure), fails ? 0 : std::string::npos)
+                << host.LastError();
         }
     }
 }

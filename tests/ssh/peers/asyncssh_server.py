@@ -49,7 +49,7 @@ class Server(asyncssh.SSHServer):
         return True
 
     def validate_public_key(self, user, key):
-        return True
+        return user != "prompts"
 
 
 async def main():
