@@ -51,11 +51,9 @@ void DaemonConnection::HandleMessage(const platform::Message& message) {
     TcpSocket::HandleMessage(message);
 }
 
-void DaemonConnection::StartServerTls(int timeoutSeconds) {
-    handshakeDeadline_ = WaitClock::After(timeoutSeconds, false);
-    if (handshakeDeadline_ != kNever) {
-        PostAt(handshakeDeadline_, platform::Event::Timer);
-    }
+void DaemonConnection::StartServerTls(std::uint64_t deadline) {
+    handshakeDeadline_ = deadline;
+    PostAt(deadline, platform::Event::Timer);
     for (const char* status : {"Socket connection established.", "Waiting for SSL handshake."}) {
         if (IsSocketOpen()) {
             OnSslLog(status);

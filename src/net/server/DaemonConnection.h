@@ -64,7 +64,7 @@ private:
 
     [[nodiscard]] int Attach(std::uint32_t uid, platform::Socket& accepted,
                              const platform::Address& peer);
-    void StartServerTls(int timeoutSeconds);
+    void StartServerTls(std::uint64_t deadline);
     void ReportUnfinishedHandshake(int code);
 
     TcpDaemon& daemon_;

@@ -237,6 +237,8 @@ void TcpDaemon::Configure(DaemonConnection& connection) {
         }
     };
     connection.Options() = Options();
+    connection.Settings().timeoutInMilliseconds = Settings().timeoutInMilliseconds;
+    connection.Settings().absoluteTimeout = Settings().absoluteTimeout;
     connection.SetTimeout(listener_.defaultTimeout, true);
     connection.SetCodePage(GetCodePage());
     connection.SetLogDebugFile(LogDebugFile().View());
@@ -263,10 +265,17 @@ void TcpDaemon::OnAccepted(DaemonConnection& connection) {
         return OnConnected(connection.Id(), 0, "OK");
     }
     LendTls(connection);
-    int seconds = listener_.handshakeTimeoutSeconds;
-    seconds = seconds > 0 ? seconds : connection.GetTimeout();
-    // Silent clients must not take all places for ever.
-    connection.StartServerTls(seconds > 0 ? seconds : kHandshakeSeconds);
+    connection.StartServerTls(HandshakeDeadline(connection));
+}
+
+// Silent clients must not take all places for ever.
+std::uint64_t TcpDaemon::HandshakeDeadline(const DaemonConnection& connection) const {
+    const int seconds = listener_.handshakeTimeoutSeconds;
+    if (seconds <= 0 && connection.GetTimeout() > 0) {
+        return WaitClock::After(connection.GetTimeout(),
+                                connection.Settings().timeoutInMilliseconds);
+    }
+    return WaitClock::After(seconds > 0 ? seconds : kHandshakeSeconds, false);
 }
 
 // --- Connections ---
@@ -293,12 +302,12 @@ int TcpDaemon::Close(DaemonConnection& connection) {
     if (connection.Options().linger != Options().linger) {
         RETURN_IF_ERROR(connection.SetLinger(Options().linger));
     }
+    connection.StartTimeoutClock();
     if (Options().linger && connection.IsConnected() && connection.IsOutputBlocked()) {
         if (connection.GetTimeout() == 0) {
             return connection.ReportFailure(kOutputUnsent);
         }
         connection.ClearInterruptRequest();
-        connection.StartTimeoutClock();
         RETURN_IF_ERROR(connection.SendRemainingOutput());
         RETURN_IF_ERROR(connection.FinishSending());
     }

@@ -127,6 +127,7 @@ private:
     void Configure(DaemonConnection& connection);
     void LendTls(DaemonConnection& connection);
     void OnAccepted(DaemonConnection& connection);
+    std::uint64_t HandshakeDeadline(const DaemonConnection& connection) const;
     void ReleaseConnection(int id) { table_.Remove(id); }
     int Close(DaemonConnection& connection);
 

@@ -52,6 +52,16 @@ TEST_F(MllpServerTest, KnowsItsConnectionsAndNoOthers) {
     EXPECT_EQ(server.CallWith(QUORVELEDI_MLLPSERVER_DO_INTERRUPT, 1), 0);
 }
 
+// A connection counted seconds all the same, and waited a thousand times as long.
+TEST_F(MllpServerTest, TheUnitOfTheTimeoutIsThatOfItsConnections) {
+    server.Config("TimeoutInMilliseconds=True");
+    server.SetNumber(QUORVELEDI_MLLPSERVER_DEFAULT_TIMEOUT, 200);
+    const RawSocket silent = server.Join();
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(server.Send(kOther, "never answered"), -1);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(100));
+}
+
 TEST_F(MllpServerTest, AFrameMayBeCutAtEveryByte) {
     RawSocket other = server.Join();
     const std::string frame = Frame("MSH|cut");
