@@ -252,6 +252,9 @@ TEST(TranslatorTest, NoValueIsLostOrBecomesStructure) {
         {kVda, kJson, "51101hello\n", "hello", "one\\ntwo", 1099, "(\n)"},
         {kVda, kJson, "51101hello\n", R"("name":"511")", R"("name":"5110")", 1099,
          "no record type"},
+        // no record has a control number of its own
+        {kVda, kJson, "51101hello\n", R"(,"CtrlNum":{"desc":"Control Number","value":null})", "", 0,
+         "51101hello"},
         // tags that readers would take for those of an envelope
         {kX12, kJson, kX12Note, R"("MSG")", R"("S E")", 1099, "names a level"},
         {kHl7, kJson, kHl7Note, R"("MSG")", R"("MSHX")", 1099, "names a level"},

@@ -76,7 +76,7 @@ constexpr StandardTable kVda{
     .tags = {"IXS", "", "TXS", "TXE", "", "IXE"},
     .delimiters = {},
     .controlNumbers = {0, 0, 3},
-    .controlNumbersOptional = false,
+    .controlNumbersOptional = true,
     .transactionTypeElement = 1,
     .typeHasTriggerEvent = false,
     .headerInData = false,
