@@ -8,6 +8,9 @@
 
 namespace {
 
+// The thread sanitizer beside other work needs a minute and more for a large message.
+constexpr int kPatienceSeconds = 600;
+
 // Serves on a thread of its own until it is destroyed.
 class Serving {
 public:
@@ -30,6 +33,7 @@ private:
 TEST(MllpThreadsTest, AClientAndAServerTalkAcrossTwoThreads) {
     MllpServerHost server;
     server.Config("UseWindowsMessages=False");
+    server.SetNumber(QUORVELEDI_MLLPSERVER_DEFAULT_TIMEOUT, kPatienceSeconds);
     const int port = server.Listen();
     const std::string large = LargeText();
     server.on[QUORVELEDI_MLLPSERVER_ON_START_TRANSFER] = [&](void**) {
@@ -40,6 +44,7 @@ TEST(MllpThreadsTest, AClientAndAServerTalkAcrossTwoThreads) {
     };
     const Serving serving(server);
     MllpClientHost client;
+    client.SetNumber(QUORVELEDI_MLLPCLIENT_TIMEOUT, kPatienceSeconds);
     ASSERT_EQ(client.Connect(port), 0);
     EXPECT_EQ(client.Send(large), 0);
     EXPECT_EQ(client.Send("other"), 670);
