@@ -25,6 +25,9 @@ IMAP::IMAP() : MailClient(kImap) {}
 // --- Actions ---
 
 void IMAP::TakeOrder() {
+    if (std::exchange(lastMayDiffer_, false) && messageSet_.find('*') != messageSet_.npos) {
+        ForgetEncoding();
+    }
     options_ = choices_;
     asked_ = {std::string(mailbox.View()),        messageSet_,     std::string(sortCriteria.View()),
               std::string(message_.flags.View()), appendDateTime_, ByteString()};

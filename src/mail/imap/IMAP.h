@@ -275,6 +275,7 @@ private:
     int SendWhenSelected(std::string_view command);
     int PrepareMessageSet();
     int CheckMessageSet();
+    int PinLastMessage();
     int CheckFlags(std::string_view list);
     int SortMessageSet(bool holdsUids);
     int SendSearch(const std::string& command);
@@ -371,6 +372,7 @@ private:
     std::string keptFlags_;  // the list of PERMANENTFLAGS; empty if the server names none
     bool sawNewMessages_ = false;
     bool sawExpunge_ = false;
+    bool lastMayDiffer_ = false;  // "*" may mean another message than the one described last
     std::string capabilities_;
     std::string found_;  // by the running SEARCH or SORT, with commas
 

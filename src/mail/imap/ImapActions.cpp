@@ -201,6 +201,24 @@ int IMAP::CheckMessageSet() {
     return asked_.messageSet.empty() ? ReportFailure(kEmptyMessageSet) : 0;
 }
 
+// For a fetch of several commands: mail may arrive between them, and "*" then means another message
+// for each.
+int IMAP::PinLastMessage() {
+    if (asked_.messageSet.find('*') == std::string::npos) {
+        return 0;
+    }
+    RETURN_IF_ERROR(CheckSelected());
+    std::string set = asked_.messageSet;
+    const std::string uid = options_.uidMode ? "UID " : "";
+    RETURN_IF_ERROR(SendSearch(uid + "SEARCH " + uid + "*"));
+    for (std::size_t at = 0; (at = set.find('*', at)) != set.npos;) {
+        set.replace(at, 1, found_);
+    }
+    asked_.messageSet = set;
+    ForgetEncoding();
+    return found_.empty() ? ReportFailure(kMessageGone) : 0;
+}
+
 int IMAP::SortMessageSet(bool holdsUids) {
     if (asked_.sortCriteria.empty() || asked_.messageSet.empty()) {
         return 0;
@@ -368,9 +386,12 @@ int IMAP::RequestMessageInfo() {
     ClearMessageInfo();
     RETURN_IF_ERROR(PrepareMessageSet());
     infoRequest_ = {asked_.messageSet, options_.uidMode};
-    return SendTaggedCommand(
-        OnMessages("FETCH", asked_.messageSet) + Argument(EscapeQuotes(BuildFetchItems())),
-        Takes::Info);
+    const std::string command =
+        OnMessages("FETCH", asked_.messageSet) + Argument(EscapeQuotes(BuildFetchItems()));
+    sawNewMessages_ = false;
+    RETURN_IF_ERROR(SendTaggedCommand(command, Takes::Info));
+    // Mail that has just come is there from the next command on. Its text would stay encoded.
+    return infoList_.empty() && sawNewMessages_ ? SendTaggedCommand(command, Takes::Info) : 0;
 }
 
 std::string IMAP::BuildFetchItems() const {

@@ -43,8 +43,10 @@ int IMAP::FetchMessageText() {
         messageText.Clear();
         RETURN_IF_ERROR(CheckLocalFileOverwrite());
         RETURN_IF_ERROR(EnsureSession());
-        RETURN_IF_ERROR(IsLocalFileOpen() && options_.includesHeaders ? FetchHeaders(true) : 0);
+        const bool writesHeaders = IsLocalFileOpen() && options_.includesHeaders;
         const bool decodes = options_.decodesParts && options_.decodesText;
+        RETURN_IF_ERROR(writesHeaders || decodes ? PinLastMessage() : 0);
+        RETURN_IF_ERROR(writesHeaders ? FetchHeaders(true) : 0);
         RETURN_IF_ERROR(decodes && !message_.hasStructure ? RequestMessageInfo()
                                                           : PrepareMessageSet());
         std::string range;
@@ -81,6 +83,8 @@ int IMAP::FetchPart(const std::string& partId) {
     ContentFetch fetch{.kind = ContentFetch::Kind::Part,
                        .item = "BODY[" + partId + "]",
                        .toFile = IsLocalFileOpen()};
+    const bool writesHeaders = fetch.toFile && options_.includesHeaders;
+    RETURN_IF_ERROR(writesHeaders || options_.decodesParts ? PinLastMessage() : 0);
     if (options_.decodesParts) {
         RETURN_IF_ERROR(FetchMessageInfo());
         const auto part = std::ranges::find_if(
@@ -89,7 +93,7 @@ int IMAP::FetchPart(const std::string& partId) {
         fetch.encoding = (isListed ? part->contentEncoding : message_.contentEncoding).View();
         fetch.charset = (isListed ? part->charset : message_.charset).View();
     }
-    RETURN_IF_ERROR(fetch.toFile && options_.includesHeaders ? FetchPartHeaders(partId, true) : 0);
+    RETURN_IF_ERROR(writesHeaders ? FetchPartHeaders(partId, true) : 0);
     RETURN_IF_ERROR(CheckMessageSet());
     std::string range;
     RETURN_IF_ERROR(FormatByteRange(range));

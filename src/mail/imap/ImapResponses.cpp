@@ -127,6 +127,7 @@ int IMAP::HandleUntagged(Takes takes) {
 
 void IMAP::HandleMailboxUpdate(const Untagged& response) {
     const auto count = static_cast<int>(std::min<std::int64_t>(response.number.Number(), INT_MAX));
+    lastMayDiffer_ |= response.keyword.Is("EXISTS") || response.keyword.Is("EXPUNGE");
     if (response.keyword.Is("EXISTS")) {
         messageCount = count;
         sawNewMessages_ = true;
@@ -224,6 +225,7 @@ int IMAP::ParseFetchInfo(Untagged& response, bool raisesEvents) {
         return 0;
     }
     lastFetchResponse_ = response.text;
+    lastMayDiffer_ = false;
     ClearMessageInfo();
     const ImapParseOptions options{.codePage = static_cast<int>(GetCodePage()),
                                    .japanese = CharsetMode() == 1,

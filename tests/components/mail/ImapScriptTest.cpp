@@ -276,6 +276,19 @@ TEST(ImapScriptTest, TheEncodingOfOneMessageIsNotThatOfTheNext) {
     EXPECT_EQ(imap.Try(IMAP_(DO_FETCH_MESSAGE_PART), "1"), "26 Invalid character in base64 data.");
 }
 
+// A server tells of it at the end of a command, and knows it only from then on.
+TEST(ImapScriptTest, MailThatHasJustComeIsDecoded) {
+    const Dialogue server = Dialogue::Imap(
+        {{"x0002 FETCH 1 (", "* 1 EXISTS\r\n$ OK\r\n"},
+         {"FETCH 1 (", "* 1 FETCH (BODY (text plain NIL NIL NIL BASE64 9))\r\n$ OK\r\n"},
+         {"FETCH 1 RFC", "* 1 FETCH (RFC822.TEXT " + Literal("QUJD") + ")\r\n$ OK\r\n"}});
+    ImapHost imap(server.Port());
+    imap.SetNumber(IMAP_(AUTO_DECODE_PARTS), 1);
+    ASSERT_EQ(imap.Select(), "0");
+    EXPECT_EQ(imap.FetchText(), "0");
+    EXPECT_EQ(imap.Message(), "ABC");
+}
+
 TEST(ImapScriptTest, AFooterBehindBase64IsDropped) {
     const std::string line = Repeat("QUJD", 19) + "\r\n", abc = Repeat("ABC", 19);
     const std::string footer = "____\r\nlist@example.test: see here\r\n";

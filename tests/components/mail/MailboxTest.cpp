@@ -265,6 +265,33 @@ TEST_F(MailboxTest, ActionsHitTheRightMessagesBesideASecondClient) {
     EXPECT_EQ(search("ALL"), (Lines{"d", "z", "z"}));
 }
 
+// "*" would else mean one message for the first command of a fetch and a newer one for the next.
+TEST_F(MailboxTest, TheLastMessageIsOneMessageWhileMailArrives) {
+    const std::string headers = "MIME-Version: 1.0\r\nContent-Transfer-Encoding: base64\r\n\r\n";
+    const std::string plain = "Subject: b\r\n\r\nABCD\r\n";
+    ImapHost imap(Port());
+    const TempFolder folder;
+    imap.SetNumber(IMAP_(AUTO_DECODE_PARTS), 1);
+    imap.SetNumber(IMAP_(OVERWRITE), 1);
+    imap.Config("IncludeHeaders=True");
+    ASSERT_EQ(imap.Select("*"), "0");
+    for (const int uidMode : {0, 1}) {
+        imap.SetNumber(IMAP_(UID_MODE), uidMode);
+        Append(headers + "QUJD\r\n");
+        EXPECT_EQ(imap.Try(IMAP_(DO_NOOP)), "0");
+        Append(plain);
+        EXPECT_EQ(imap.Try(IMAP_(DO_FETCH_MESSAGE_PART), "1"), "0");
+        EXPECT_EQ(imap.Message(), "ABC");
+        EXPECT_EQ(imap.FetchText(), "0");
+        EXPECT_EQ(imap.Message(), "ABCD\r\n");
+        Append(headers + "QUJD\r\n");
+        imap.Set(IMAP_(LOCAL_FILE), folder.At("last"));
+        EXPECT_EQ(imap.FetchText(), "0");
+        EXPECT_EQ(folder.Content("last"), plain);
+        imap.Set(IMAP_(LOCAL_FILE), "");
+    }
+}
+
 TEST_F(MailboxTest, SearchesAndFetchesTextsOfAllKinds) {
     Python(R"(
 import binascii
