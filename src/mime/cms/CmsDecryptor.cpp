@@ -34,7 +34,7 @@ int CmsDecryptor::InitDecryptor(ContentCipher& cipher) {
     const KeyTransRecipientInfo& recipient = envelope_.recipientInfos[choice.recipient];
     RETURN_IF_ERROR(CheckKeyTransport(recipient));
     SecretString key;
-    int code = DecryptKey(recipient, choice.key, key);
+    int code = DecryptKey(recipient, choice.keys, key);
     code = code != 0 ? code : cipher.Start(*algorithm_, false, key.View(), iv_);
     return code == 0
                ? 0
@@ -81,23 +81,27 @@ void CmsDecryptor::Notify(const KeyTransRecipientInfo& recipient) const {
     }
 }
 
-// The first exact match; else the last one by serial number alone.
+// The first recipient that is exactly one of ours; else the last one by serial number alone.
 CmsDecryptor::Choice CmsDecryptor::FindRecipient() const {
     const CertificateList& ours = *options_.certificates;
     Choice choice;
-    for (std::size_t index = 0; index < envelope_.recipientInfos.size(); ++index) {
+    bool isExact = false;
+    for (std::size_t index = 0; index < envelope_.recipientInfos.size() && !isExact; ++index) {
         const KeyTransRecipientInfo& recipient = envelope_.recipientInfos[index];
         Notify(recipient);
         for (int entry = 0; entry < ours.Count(); ++entry) {
             const CertificatePtr certificate = ours.CertificateAt(entry);
             const auto match =
                 certificate == nullptr ? CmsPartyId::Match::None : recipient.Compare(*certificate);
-            if (match != CmsPartyId::Match::None) {
-                choice = {index, certificate, ours.KeyAt(entry)};
+            if (match == CmsPartyId::Match::None ||
+                (isExact && match != CmsPartyId::Match::Exact)) {
+                continue;
             }
-            if (match == CmsPartyId::Match::Exact) {
-                return choice;
+            if (!isExact) {
+                choice = {index, certificate, {}};
             }
+            choice.keys.push_back(ours.KeyAt(entry));
+            isExact = match == CmsPartyId::Match::Exact;
         }
     }
     return choice;
@@ -128,27 +132,39 @@ int CmsDecryptor::CheckKeyTransport(const KeyTransRecipientInfo& recipient) {
     return !isOaep_ && options_.requireOaep ? ReportFailure(kNotOaep) : 0;
 }
 
-int CmsDecryptor::DecryptKey(const KeyTransRecipientInfo& recipient, const KeyPtr& privateKey,
-                             SecretString& key) {
-    if (privateKey == nullptr || privateKey->kind != KeyMaterial::Kind::Rsa ||
-        !privateKey->HasPrivateKey()) {
+// A certificate that we have renewed ourselves often has the issuer and the number of the old one,
+// so they don't tell which key is meant. All are tried, whichever was good.
+int CmsDecryptor::DecryptKey(const KeyTransRecipientInfo& recipient,
+                             const std::vector<KeyPtr>& ours, SecretString& key) {
+    RETURN_IF_ERROR(RandomBytes(algorithm_->keyBits / 8, key));
+    keyWasGood_ = 0;
+    int code = RsaKey::kNoPrivateKey;
+    for (const KeyPtr& one : ours) {
+        const int tried = DecryptKeyWith(one, recipient, key);
+        code = code == 0 ? 0 : tried;
+    }
+    return code;
+}
+
+// A block that holds no key leaves the present one. With random filling that is no failure.
+int CmsDecryptor::DecryptKeyWith(const KeyPtr& ours, const KeyTransRecipientInfo& recipient,
+                                 SecretString& key) {
+    if (ours == nullptr || ours->kind != KeyMaterial::Kind::Rsa || !ours->HasPrivateKey()) {
         return RsaKey::kNoPrivateKey;
     }
     RsaKey rsa;
-    RETURN_IF_ERROR(rsa.SetKey(privateKey->rsa));
-    const int length = algorithm_->keyBits / 8;
+    RETURN_IF_ERROR(rsa.SetKey(ours->rsa));
     const std::string_view encrypted = recipient.encryptedKey.View();
     if (!isOaep_ && options_.useRandomFilling) {
-        RETURN_IF_ERROR(RandomBytes(length, key));
-        keyWasGood_ = rsa.DecryptOr(encrypted, {key.Bytes(), key.View().size()});
+        keyWasGood_ |= rsa.DecryptOr(encrypted, {key.Bytes(), key.View().size()});
         return 0;
     }
     const OaepParameters oaep = recipient.GetOaepParameters();
-    const int code = rsa.Decrypt(encrypted, key, isOaep_ ? &oaep : nullptr);
-    if (code == 0 && key.Length() == length) {
-        return 0;
+    SecretString decrypted;
+    const int code = rsa.Decrypt(encrypted, decrypted, isOaep_ ? &oaep : nullptr);
+    if (code == 0 && decrypted.Length() == key.Length()) {
+        keyWasGood_ = ~Limb{0};
+        return key.Replace(decrypted.View());
     }
-    keyWasGood_ = 0;
-    return options_.useRandomFilling ? RandomBytes(length, key)
-                                     : (code != 0 ? code : kCipherKeySize);
+    return options_.useRandomFilling ? 0 : (code != 0 ? code : kCipherKeySize);
 }

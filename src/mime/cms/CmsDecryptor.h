@@ -1,6 +1,8 @@
 // Finds the recipient of an EnvelopedData that is one of ours, and decrypts the content key.
 #pragma once
 
+#include <vector>
+
 #include "mime/cms/CertificateList.h"
 #include "mime/cms/CmsEnvelopedData.h"
 #include "mime/cms/ContentCipher.h"
@@ -35,7 +37,7 @@ private:
     struct Choice {
         std::size_t recipient = 0;
         CertificatePtr certificate;
-        KeyPtr key;
+        std::vector<KeyPtr> keys;  // of all that have its issuer and number
     };
 
     int ReadAlgorithm();
@@ -43,8 +45,10 @@ private:
     Choice FindRecipient() const;
     void LogChoice(const Choice& choice) const;
     int CheckKeyTransport(const KeyTransRecipientInfo& recipient);
-    int DecryptKey(const KeyTransRecipientInfo& recipient, const KeyPtr& privateKey,
+    int DecryptKey(const KeyTransRecipientInfo& recipient, const std::vector<KeyPtr>& ours,
                    SecretString& key);
+    int DecryptKeyWith(const KeyPtr& ours, const KeyTransRecipientInfo& recipient,
+                       SecretString& key);
 
     const CmsEnvelopedData& envelope_;
     DecryptOptions options_;

@@ -171,6 +171,22 @@ TEST(MessagesTest, EachKindOfCertificateDoesItsPart) {
     EXPECT_EQ(receiver.Text(RECEIVER(CERT_SUBJECT)), "CN=us");
 }
 
+// Who renews a certificate himself often gives it the number of the old one.
+TEST(MessagesTest, OwnCertificatesOfOneIssuerAndNumberBothDecrypt) {
+    ReceiverHost receiver;
+    ASSERT_EQ(receiver.Select(RECEIVER(CERT_STORE), "partner.pem"), 0);
+    ASSERT_EQ(receiver.Select(RECEIVER(SECOND_CERT_STORE), "twin.pem"), 0);
+    for (const char* recipient : {"recipient=partner", "recipient=twin"}) {
+        for (const char* padding : {"", "oaep"}) {
+            SCOPED_TRACE(std::string(recipient) + " " + padding);
+            EXPECT_EQ(receiver.Process(
+                          partner::Make(kOrder, {"layers=sign,encrypt", recipient, padding})),
+                      0);
+            EXPECT_EQ(receiver.Bytes(RECEIVER(EDI_DATA)), kOrder);
+        }
+    }
+}
+
 // Some partners sign text with CR LF and send it with their system's line ends.
 TEST(MessagesTest, TextPassesInTheFormThatWasSigned) {
     const std::string lf = "UNB+1'\nUNH+2'\r\n\n", crLf = "UNB+1'\r\nUNH+2'\r\n\r\n";
