@@ -131,6 +131,7 @@ int ReceiptRecord::TakeReport(std::string_view reportHeaders, ByteString&& body)
 }
 
 int ReceiptRecord::Parse(MimeMessage& message, std::string_view entityHeaders, ByteString&& body) {
+    message.spaceAroundBoundary = true;
     RETURN_IF_ERROR(message.messageHeaders.Assign(entityHeaders));
     message.message = std::move(body);
     return ReportResultOf(*this, message, message.Encode(MimeMode::ParseMemory));

@@ -54,6 +54,7 @@ struct As2Agent::OfferedCertificate {
 int As2Agent::ProcessIncomingCem(std::string_view headers, std::string_view body,
                                  const CemFolder& folder) {
     MimeMessage message;
+    message.spaceAroundBoundary = true;
     RETURN_IF_ERROR(message.messageHeaders.Assign(headers));
     RETURN_IF_ERROR(message.message.Assign(body));
     RETURN_IF_ERROR(ReportResultOf(*this, message, message.Encode(MimeMode::ParseMemory)));

@@ -193,6 +193,8 @@ TEST(RefusalsTest, ADocumentThatDecodingWouldLose) {
         {base64 + "b3JkZXIxM", 26},  // cut inside a group of four
         {part(base64 + "b3JkZXIxM"), 26},
         // These lose nothing.
+        {"Content-Type: multipart/related; boundary = b\r\n\r\n--b\r\n\r\norder\r\n--b--", 0,
+         "order"},
         {"\r\norder", 0, "order"},
         {"MIME-Version: 1.0\r\nX-Made-By: partner\r\n\r\norder", 0, "order"},
         {"UNA:+.? 'UNB+UNOA:1'\r\n\r\n", 0, "UNA:+.? 'UNB+UNOA:1'\r\n\r\n"},

@@ -160,10 +160,13 @@ TEST_F(ReceiptsTest, LaterWithoutAFolder) {
     EXPECT_EQ(later.Call(SENDER(DO_VERIFY_RECEIPT)), 522);
     later.Set(SENDER(MESSAGE_ID), later.Text(SENDER(MESSAGE_ID)));
     EXPECT_EQ(later.Do(SENDER(DO_VERIFY_RECEIPT)), "0");
+    partner::Message other = partner_.Receipt(1);
+    other.headers.replace(other.headers.find("boundary="), 9, "boundary = ");
+    EXPECT_EQ(later.Verify(other), 0) << later.LastError();
 
     later.Config("RequiredSignatureAlgorithms=sha-512");
     EXPECT_EQ(later.Call(SENDER(DO_VERIFY_RECEIPT)), 532);
-    partner::Message other = partner_.Receipt(1);
+    other = partner_.Receipt(1);
     other.headers.replace(other.headers.find("pkcs7-signature"), 15, "pgp-signature");
     EXPECT_EQ(later.Verify(other), 502);
     EXPECT_EQ(later.Verify({"Content-Type: text/plain\r\n", "OK", {}}), 611);

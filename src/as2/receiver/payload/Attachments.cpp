@@ -35,6 +35,7 @@ Verdict Attachments::Split(std::string_view headers, std::unique_ptr<PayloadCont
                            std::string_view folder, std::uint32_t codePage) {
     reader_ = std::make_unique<PayloadContent::Reader>(*content);
     message_.SetCodePage(codePage);
+    message_.spaceAroundBoundary = true;  // else all parts would be stored as one payload
     message_.sourceStream = reader_.get();
     message_.messageHeaders = ByteString(headers);
     if (Verdict verdict = FailureOf(message_, message_.Encode(MimeMode::ParseStream))) {
