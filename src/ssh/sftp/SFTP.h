@@ -157,6 +157,7 @@ private:
     int RunTransfers(MakeTransfer make, const SftpTransferOrder& model, Queue& queue);
     void StartQueuedTransfers(MakeTransfer make, const SftpTransferOrder& model, Queue& queue);
     void ForgetOneTimeChoices(MakeTransfer make);
+    int AdvanceTransfers();
     int ReapTransfers();
     int AwaitTransfers();
     int AbandonTransfers(int code);

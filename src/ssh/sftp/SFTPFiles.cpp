@@ -126,6 +126,13 @@ int SFTP::WithRemoteFile(const std::string& name, SftpOpenMode mode,
     if (name.empty()) {
         return ReportFailure(kNoRemoteFile);
     }
+    if (mode == SftpOpenMode::CreateNew) {
+        Existence existence{};
+        const int code = TestExistence(JoinPath(name), existence);
+        RETURN_IF_ERROR(code == kSftpRefused ? 0 : code);
+        RETURN_IF_ERROR(
+            code == 0 && existence != Existence::Missing ? ReportFailure(kRemoteFileExists) : 0);
+    }
     return WithHandle(OpenRequest(Version(), JoinPath(name), mode, false), sftp_expect::kOpened,
                       mode != SftpOpenMode::Read, work);
 }

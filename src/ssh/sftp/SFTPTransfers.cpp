@@ -9,6 +9,9 @@ namespace {
 constexpr Failure kQueueLeft{kSftpNoFileName,
                              "The queue still holds files for the other direction. Call ResetQueue "
                              "before attempting this transfer."};
+constexpr Failure kMixedFiles{kSftpBadAnswer,
+                              "The server has given one handle to several files, and mixes them. "
+                              "Set SimultaneousTransferLimit to 1."};
 
 }  // namespace
 
@@ -100,11 +103,27 @@ int SFTP::RunTransfers(MakeTransfer make, const SftpTransferOrder& model, Queue&
         if (const int code = AwaitTransfers(); code != 0) {
             return AbandonTransfers(code);
         }
-        for (const auto& transfer : transfers_) {
+        RETURN_IF_ERROR(AdvanceTransfers());
+    }
+}
+
+int SFTP::AdvanceTransfers() {
+    // New handles come first: nothing may end well that shares one of them.
+    for (const auto& transfer : transfers_) {
+        if (transfer->IsOpening()) {
             transfer->Advance();
         }
-        RETURN_IF_ERROR(ReapTransfers());
     }
+    for (const auto& transfer : transfers_) {
+        const auto isMixed = [&](const auto& other) { return transfer->IsMixedWith(*other); };
+        if (std::ranges::any_of(transfers_, isMixed)) {
+            return AbandonTransfers(ReportFailure(kMixedFiles));
+        }
+    }
+    for (const auto& transfer : transfers_) {
+        transfer->Advance();
+    }
+    return ReapTransfers();
 }
 
 void SFTP::StartQueuedTransfers(MakeTransfer make, const SftpTransferOrder& model, Queue& queue) {

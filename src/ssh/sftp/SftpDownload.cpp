@@ -20,6 +20,8 @@ constexpr Failure kStreamNotPositioned{
     kFileSeekFailed, "Cannot download file: the stream cannot seek to StartByte."};
 constexpr Failure kStartsBehindEnd{kFileTooShort,
                                    "Cannot download file: RemoteFile ends before StartByte."};
+constexpr Failure kEndsEarly{kFileTooShort,
+                             "Cannot download file: RemoteFile has ended before its length."};
 constexpr Failure kBadDataLength{
     kSftpBadAnswer, "Received invalid response from server (no data, or more than was asked for)."};
 constexpr SftpExpectation kRead{"Read remote file", sftp_message::kData, SftpStatus::EndOfFile};
@@ -169,6 +171,10 @@ int SftpDownload::TakeRead(bool& isComplete) {
         // Some files have more than their size says, so only now is it known.
         if (offset_ == order_.startByte && remote_.size < offset_ && remote_.HasSize()) {
             return client_.ReportFailure(kStartsBehindEnd);
+        }
+        // It was cut, or is being written anew. A converted text may be shorter.
+        if (offset_ < remote_.size && !UsesTextFlag()) {
+            return client_.ReportFailure(kEndsEarly);
         }
         isComplete = true;
         return Deliver({}, true);

@@ -106,6 +106,9 @@ int SftpTransfer::OnAttributes() {
     if (code == 0) {
         remote_.Decode(answer.fields, client_.Version());
         RETURN_IF_ERROR(client_.CheckFields(answer));
+        if (OpenMode() == SftpOpenMode::CreateNew) {
+            return client_.ReportFailure(kRemoteFileExists);
+        }
     } else if (code != kSftpRefused || NeedsAttributes()) {
         return code;
     }

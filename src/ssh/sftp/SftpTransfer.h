@@ -40,6 +40,12 @@ public:
     // Ends at once, when no answer is to be expected any more.
     void Abandon();
 
+    bool IsOpening() const { return state_ == State::Opening; }
+    // Whether the server has given one handle to both, although they are two files.
+    bool IsMixedWith(const SftpTransfer& other) const {
+        return hasHandle_ && other.hasHandle_ && handle_ == other.handle_ &&
+               order_.remotePath != other.order_.remotePath;
+    }
     bool IsFinished() const { return state_ == State::Finished; }
     const SshFailure& FirstFailure() const { return failure_; }
     const SftpTransferOrder& Order() const { return order_; }
@@ -129,6 +135,9 @@ std::unique_ptr<SftpTransfer> MakeSftpUpload(SftpClient& client, SftpTransferOrd
 
 inline constexpr Failure kNoRemoteFile{
     kSftpNoFileName, "You must set RemoteFile before attempting a download or upload."};
+// Some servers do not mind when they are asked to create a new file, and replace this one.
+inline constexpr Failure kRemoteFileExists{kSftpRefused,
+                                           "Overwrite is off, and the remote file exists."};
 
 // 1107 without a name, else the code of File.
 [[nodiscard]] int OpenLocalForUpload(ObjectBase& owner, const std::string& name,

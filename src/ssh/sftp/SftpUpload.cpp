@@ -47,7 +47,9 @@ private:
     };
 
     int Prepare() override;
-    bool WantsAttributes() const override { return order_.appends; }
+    bool WantsAttributes() const override {
+        return order_.appends || OpenMode() == SftpOpenMode::CreateNew;
+    }
     bool NeedsAttributes() const override { return false; }
     SftpOpenMode OpenMode() const override;
     int OnOpened(const SftpAttributes& remote) override;

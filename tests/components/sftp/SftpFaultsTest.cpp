@@ -35,6 +35,8 @@ TEST_F(SftpFaultsTest, AFailedTransferSaysSo) {
          "Received invalid response from server (expected response type 105; received 101)."},
         {SFTP_DO(DOWNLOAD), "stray", 1105},
         {SFTP_DO(DOWNLOAD), "huge", 1105},
+        {SFTP_DO(DOWNLOAD), "cut", 10,
+         "Cannot download file: RemoteFile has ended before its length."},
         {SFTP_DO(DOWNLOAD), "drop", 1001, "Connection closed unexpectedly."},
     };
     for (const std::string pipelined : {"True", "False"}) {
@@ -60,6 +62,32 @@ TEST_F(SftpFaultsTest, AFailedUploadLeavesNoEmptyFileInItsWay) {
     EXPECT_EQ(host.Upload("badwrite", Noise(32769)), 1103);  // one that holds something stays
     EXPECT_EQ(server_.Folder().Content("badwrite").size(), 32768U);
     EXPECT_EQ(host.LastError(), "Write remote file failed [4]: Full.");
+}
+
+TEST_F(SftpFaultsTest, WithoutOverwriteAFileStaysThoughTheServerWouldReplaceIt) {
+    SftpHost host(server_);
+    host.SetNumber(SFTP_PROP(OVERWRITE), 0);
+    server_.Folder().Put("careless", "order");
+    EXPECT_EQ(host.Upload("careless", "content"), 1103);
+    EXPECT_EQ(host.Call(SFTP_DO(CREATE_FILE), "careless"), 1103);
+    EXPECT_EQ(host.LastError(), "Overwrite is off, and the remote file exists.");
+    EXPECT_EQ(server_.Folder().Content("careless"), "order");
+}
+
+// The server has one handle for the last two: what is written to one is in the other.
+TEST_F(SftpFaultsTest, FilesThatTheServerMixesDoNotEndWell) {
+    for (const int method : {SFTP_DO(UPLOAD), SFTP_DO(DOWNLOAD)}) {
+        SftpHost host(server_);
+        for (const std::string name : {"mixed", "mixed1", "mixed2"}) {
+            server_.Folder().Put(name, Noise(100000));
+            host.folder.Put(name, Noise(100000));
+            host.CallWith(SFTP_DO(QUEUE_FILE), host.folder.At(name).c_str(), name.c_str());
+        }
+        EXPECT_EQ(host.Call(method), 1105);
+        EXPECT_EQ(host.transfers.find('>'), std::string::npos);
+        host.Call(SFTP_DO(RESET_QUEUE));
+        host.ExpectRoundTrip(10);
+    }
 }
 
 // A silent program behind a live sshd.

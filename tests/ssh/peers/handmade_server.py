@@ -337,11 +337,12 @@ class Sftp:
             return b"\x68" + u32(1) + text("/home") + text("") + u32(0)
         if kind == 17:
             return b"\x69" + u32(1) + struct.pack(">Q", 50000 if name == "grown" else
-                                                  os.path.getsize(name))
+                                                  os.path.getsize(name) + (name == "cut"))
         if kind == 3:
             flags = fields.number()
-            open(name, "wb" if flags & 0x10 else "xb" if flags & 0x20 else "rb").close()
-            return b"\x66" + text(name)
+            is_new = flags & 0x20 and name != "careless"
+            open(name, "xb" if is_new else "wb" if flags & 0x30 else "rb").close()
+            return b"\x66" + text("mixed" if name.startswith("mixed") else name)
         if kind == 4:
             return self.status(4, "Quota") if name == "badclose" else self.status(0)
         if kind == 5:
