@@ -14,6 +14,8 @@ constexpr Failure kNoAttributes{kSftpBadAttributes,
                                 "FileAttributes must be set to a valid value before attempting to "
                                 "update remote file properties."};
 constexpr Failure kBadOctal{202, "PermissionsOctal contains invalid data."};
+constexpr Failure kNoNameToRename{kSftpNoFileName,
+                                  "You must set RemoteFile and give a new name before renaming."};
 constexpr Failure kNoRenaming{1104, "Server does not support renaming (version 1)."};
 constexpr Failure kNoRemotePath{kSftpNoSuchPath,
                                 "You must set RemotePath before attempting to list the directory."};
@@ -159,6 +161,9 @@ int SFTP::RenameFile(const char* newName) {
     return Run(Operation::Other, [this, file = std::string(ViewOf(newName))] {
         if (Version() < 2) {
             return ReportFailure(kNoRenaming);
+        }
+        if (order_.remoteFile.empty() || file.empty()) {
+            return ReportFailure(kNoNameToRename);  // it would be the folder that moves
         }
         DropOldAttributes();
         return Transact(RenameRequest(Version(), JoinPath(order_.remoteFile), JoinPath(file)),
