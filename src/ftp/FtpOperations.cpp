@@ -177,7 +177,7 @@ int FTP::ConnectAndNegotiate() {
     replies_ = {};
     repliesOwed_ = 0;
     type_ = 0;
-    answersLate_ = cannotResume_ = false;
+    mayKeepOffset_ = answersLate_ = cannotResume_ = false;
     RETURN_IF_ERROR(ConnectAndWait());
     session_ = order_;
     PrepareDataConnections();

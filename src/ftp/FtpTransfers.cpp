@@ -36,6 +36,7 @@ int FTP::CompleteTransfer(FtpTransfer& transfer, const char* command, std::strin
     const bool isAsked = code == 0 && repliesOwed_ > 0;
     announcement_.clear();
     code = isAsked ? AwaitTransfer(transfer) : code;
+    mayKeepOffset_ &= announcement_.empty();
     FtpOutcome result = transfer.LocalFailure();
     result.Note(code, LastErrorText());
     if (isAsked && code == 0) {
@@ -70,14 +71,16 @@ int FTP::StartTransfer(FtpTransfer& transfer, const char* command, std::string_v
     if (transfer.ConnectionFailure().code != 0) {
         return CheckGoesOn();
     }
-    if (transfer.RestartOffset() < 0) {
+    const std::int64_t offset = transfer.RestartOffset();
+    if (offset < 0 && !mayKeepOffset_) {
         return SendLine(CommandLine(command, name));
     }
     // An offset that is left with the server would count for the next transfer, so from here until
     // the command is out, Abort closes the connection.
     canAbort_ = false;
-    const int code = SendCommand("REST", std::to_string(transfer.RestartOffset()));
-    RETURN_IF_ERROR(code == ftp::kProtocolError ? code : AbortAfterFailure(code));
+    const int code = SendCommand("REST", std::to_string(std::max<std::int64_t>(offset, 0)));
+    RETURN_IF_ERROR(code == ftp::kProtocolError && offset >= 0 ? code : AbortAfterFailure(code));
+    mayKeepOffset_ = offset > 0;
     RETURN_IF_ERROR(SendLine(CommandLine(command, name)));
     canAbort_ = true;
     return 0;

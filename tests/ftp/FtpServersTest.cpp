@@ -290,6 +290,21 @@ TEST(FtpServersTest, TheNextLogonLeadsWhereTheServerSaidBehindALink) {
     }
 }
 
+// This server refuses to append behind REST, and keeps the offset.
+TEST(FtpServersTest, TheOffsetOfARefusedTransferIsNotThatOfTheNext) {
+    peers::Server server;
+    ASSERT_TRUE(server.Start(Pyftpdlib()));
+    FtpHost ftp(server.Port());
+    ASSERT_EQ(ftp.Upload("f", "old content"), "0");
+    ftp.Set(FTP_ID(START_BYTE), "3");
+    EXPECT_TRUE(ftp.Upload("f", "0123456789", FTP_ID(DO_APPEND)).starts_with("141 "));
+    ftp.Set(FTP_ID(START_BYTE), "");
+    ASSERT_EQ(ftp.Upload("f", "new"), "0");
+    EXPECT_EQ(server.Folder().Content("root/f"), "new");
+    ASSERT_EQ(ftp.Upload("f", "newer"), "0");
+    EXPECT_EQ(ftp.trail.find("REST 0"), ftp.trail.rfind("REST 0"));  // once is enough
+}
+
 TEST(FtpServersTest, AbortLeavesTheSessionInStep) {
     for (const peers::ServerSetup& setup : {Vsftpd(), Proftpd()}) {
         peers::Server server;

@@ -133,7 +133,7 @@ TEST_P(SftpFilesTest, FoldersNamesAndListings) {
     ASSERT_OK(host, Set(SFTP_PROP(REMOTE_PATH), "a\\b/c.d/.."));
     EXPECT_EQ(host.Text(SFTP_PROP(REMOTE_PATH)), Remote("a/b/"));
     ASSERT_OK(host, Call(SFTP_DO(CREATE_FILE), "old"));
-    EXPECT_EQ(host.Call(SFTP_DO(MAKE_DIRECTORY), "old"), 1103);  // a file is in the way
+    EXPECT_EQ(host.Call(SFTP_DO(MAKE_DIRECTORY), "old"), 1103);         // a file is in the way
     EXPECT_EQ(host.Call(SFTP_DO(RENAME_FILE), Remote("moved")), 1107);  // not the folder itself
     host.Set(SFTP_PROP(REMOTE_FILE), "old");
     EXPECT_TRUE(host.Number(SFTP_PROP(FILE_EXISTS)));
