@@ -116,8 +116,7 @@ int EdiTranslatorCore::Reset() {
     preserveWhitespace_ = false;
     rules_.Clear();
     ruleIndex_ = -1;
-    // EDIFACT keeps the delimiters that settings have built: for the others this is a change.
-    componentType_ = 0;
+    delimitersBuilt_ = false;
     delimitersChanged_ = false;
     const int code = writer_.ResetState();
     return code != 0 ? code : SelectStandard(static_cast<int>(ownStandard_));

@@ -801,6 +801,12 @@ TEST(TranslatorTest, ResetComesBackToTheOwnStandard) {
     EXPECT_EQ(translator.GetOutputFormat(), kXml);
     EXPECT_NE(translator.Configure("Namespace"), "urn:x");
     EXPECT_EQ(translator.GetSuffix(), 3);
+
+    // The separators of one partner come back with none of the next one's.
+    Translator edifact(StandardId::Edifact);
+    edifact.Configure("ElementDelimiter=/");
+    EXPECT_EQ(edifact.Reset(), 0);
+    EXPECT_EQ(edifact.Configure("ElementDelimiter"), "+");
 }
 
 TEST(TranslatorTest, ReadersConvertToXml) {
