@@ -284,6 +284,62 @@ TEST(EdiReaderTest, TheEndOfTheInputEndsWhatHasNoTrailer) {
     }
 }
 
+// A gateway reads the documents of all its partners with one instance.
+TEST(EdiReaderTest, NothingOfADocumentReachesTheNextOne) {
+    const std::string unb = "UNB+UNOA:2+S+R+260709:0930+1'UNH+1+ORDERS:D:96A:UN'";
+    const std::string order = unb + "FTX+a:b*c+d?:e'UNT+3+1'UNZ+1+1'";
+    const std::string msh = "MSH|^~\\&|||||||ADT^A01|1|P|2.5\r";
+    const std::string note = X12("ST*850*1~MSG*Why?*b~SE*3*1~");
+    const struct {
+        StandardId standard;
+        std::string first;
+        int code;
+        std::string next;
+        const char* setting = "ReleaseChar";  // asked or written when the first one begins
+        bool resets = false;
+    } kCases[] = {
+        {StandardId::X12, note, 0, note, "ReleaseChar=?"},
+        {StandardId::Edifact, order, 0, order, "ComponentDelimiter=*"},
+        {StandardId::Edifact, "UNA:+.! '" + order, 0, order, "ComponentDelimiter=*"},
+        {StandardId::Edifact, "UNA:+.?*'", 0, order, "ReleaseChar", true},  // cut off
+        // The trailer is refused, and a segment that the schema lacks.
+        {StandardId::Edifact, "UNA:+.?*'" + unb + "UNT+2+1'UNZ+7+1'", 1099, order},
+        {StandardId::Edifact, "UNA:+.?*'" + unb + "UNT+2+1'UNZ+7+1'", 1099, "UNA:+.? '" + order},
+        {StandardId::Hl7, msh + "ZZZ|secret\r", 1099, msh + "EVN|1\rPID|1\r"},
+    };
+    for (const auto& c : kCases) {
+        SCOPED_TRACE(c.first + " " + c.setting);
+        std::string read[2];  // by a used reader and by a new one
+        for (std::string& texts : read) {
+            TestReader reader;
+            ASSERT_EQ(reader.SelectStandard(static_cast<int>(c.standard)), 0);
+            reader.AddSchema("MSH EVN PID", "2.5", "ADT_A01");
+            reader.SetBuildDom(3);
+            reader.Configure("StrictSchemaValidation=Fail");
+            if (&texts == &read[0]) {
+                reader.handler = [&](std::string_view event) {
+                    EXPECT_TRUE(event != "StartInterchange" ||
+                                reader.Configure(c.setting) != "1100");
+                };
+                EXPECT_EQ(reader.ParseText(c.first), c.code) << reader.LastErrorText();
+            }
+            reader.handler = [&](std::string_view event) {
+                if (event == "StartTransaction" || event == "Segment") {
+                    texts += reader.FullSegment() + ": ";
+                    for (int i = 0; i < reader.CurrentSegment()->ElementCount(); ++i) {
+                        texts.append(reader.CurrentSegment()->GetElement(i).Value()).append(", ");
+                    }
+                }
+            };
+            ASSERT_EQ(c.resets ? reader.Reset() : 0, 0);
+            reader.SetBuildDom(3);
+            EXPECT_EQ(reader.ParseText(c.next), 0) << reader.LastErrorText();
+        }
+        EXPECT_NE(read[1], "");
+        EXPECT_EQ(read[0], read[1]);
+    }
+}
+
 TEST(EdiReaderTest, StandardsWithoutTrailersNeedNone) {
     TestReader reader;
     ASSERT_EQ(reader.SelectStandard(static_cast<int>(StandardId::Hl7)), 0);

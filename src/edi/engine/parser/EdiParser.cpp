@@ -87,7 +87,18 @@ int EdiParser::BeginParse() {
     return code;
 }
 
+// What ended the last call with a failure is lost: its text is no part of the next segment, and
+// what its message lacks for it is no fault of the next one.
+void EdiParser::PassRefusedUnit() {
+    raw_.clear();
+    scanner_.Reset();
+    envelope_.transactionRefused = envelope_.transactionOpen;
+}
+
 int EdiParser::Feed(std::string_view block) {
+    if (insideByte_ && !block.empty()) {
+        PassRefusedUnit();
+    }
     insideByte_ = false;
     while (!held_.empty() && !block.empty()) {
         held_.push_back(block.front());
@@ -158,6 +169,7 @@ int EdiParser::MeetHeader(std::string_view block, std::size_t& used) {
         return owner_.ReportFailure(kOpenInterchange);
     }
     reading_ = Reading::Header;
+    serviceStringRead_ = false;  // that of an interchange whose trailer was refused
     return 0;
 }
 

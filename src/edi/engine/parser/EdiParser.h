@@ -92,6 +92,7 @@ private:
     };
 
     // --- EdiParser.cpp ---
+    void PassRefusedUnit();
     int ReadUnits(std::string_view block, bool isLast);
     HeaderLookahead::Answer LookForHeader(std::string_view text);
     int MeetHeader(std::string_view block, std::size_t& used);
@@ -179,6 +180,7 @@ private:
     struct EnvelopeState {
         bool interchangeOpen = false;
         bool transactionOpen = false;
+        bool transactionRefused = false;  // a segment of it was
         bool outsideIsExplained = false;  // why segments come without a transaction around them
         unsigned segmentNumber = 0;
         unsigned segments = 0;      // in the transaction

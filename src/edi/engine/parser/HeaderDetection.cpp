@@ -1,9 +1,9 @@
 // Finds the end of an interchange header, from which the delimiters are then taken, and builds the
 // envelope segments that some standards leave out.
 #include <algorithm>
+#include <utility>
 
 #include "edi/engine/parser/EdiParser.h"
-#include "edi/engine/standards/EdifactStandard.h"
 #include "runtime/text/TextHelpers.h"
 
 namespace {
@@ -116,6 +116,9 @@ EdiParser::HeaderEnd EdiParser::DetectFormat(char byte) {
         !lookahead_.BeginsTag(unit_)) {
         return HeaderEnd::Missing;
     }
+    if (unit_.size() == 1 && !serviceStringRead_) {
+        standard_->BeginInterchange();
+    }
     switch (standard_->Id()) {
         case StandardId::X12:
             return DetectX12Header(byte);
@@ -175,9 +178,6 @@ EdiParser::HeaderEnd EdiParser::DetectEdifactHeader(char byte) {
         return HeaderEnd::No;
     }
     if (!unit_.starts_with("UNA")) {
-        if (!serviceStringRead_) {
-            static_cast<EdifactStandard&>(*standard_).ForgetServiceString();
-        }
         return DetectTerminator(byte);
     }
     if (serviceStringRead_) {
@@ -227,9 +227,6 @@ int EdiParser::ProcessHeaderSegment() {
 }
 
 int EdiParser::ReadHeaderSegment(bool& found) {
-    if (!envelope_.interchangeOpen) {
-        standard_->BeginInterchange();
-    }
     RETURN_IF_ERROR(standard_->ParseHeader(unit_, segment_, found));
     // The tag may go on behind its three letters, or one of them may have become a delimiter.
     found = found && segment_.Tag() == std::string_view(unit_).substr(0, kTagLength);
@@ -248,6 +245,9 @@ int EdiParser::ReadHl7Header(bool& found) {
     if (which == Envelope::InterchangeHeader && envelope_.interchangeOpen &&
         !standard_->HasInterchangeTrailer()) {
         RETURN_IF_ERROR(CloseInterchange());
+    }
+    if (!envelope_.interchangeOpen) {
+        standard_->BeginInterchange();
     }
     RETURN_IF_ERROR(ReadHeaderSegment(found));
     const bool mayPass = !bodyBegun_ && unit_.size() <= kLongestStub;
@@ -278,7 +278,9 @@ int EdiParser::CloseInterchange() {
 
 // Ends the message also where it lacks something: the next one is another.
 int EdiParser::CloseTransaction() {
-    const int code = cursor_.Finish(CursorContext());
+    MatchContext context = CursorContext();
+    context.hook = std::exchange(envelope_.transactionRefused, false) ? nullptr : context.hook;
+    const int code = cursor_.Finish(context);
     cursor_.Clear();
     if (code != 0) {
         const std::string text = owner_.LastErrorText();

@@ -208,7 +208,9 @@ int EdiReader::ConfigDelimiter(const ConfigSetting& request, ByteString& reply) 
     if (!interchangeOpen_) {
         return ReportFailure(kNoInterchange);
     }
-    SetDelimiter(kDelimiter, request.value.CharAt(0));
+    EdiDelimiters delimiters = Standard().Delimiters();
+    delimiters.*kDelimiter = request.value.CharAt(0);
+    Standard().ChangeDelimiters(delimiters);
     return 0;
 }
 

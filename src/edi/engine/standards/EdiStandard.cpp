@@ -43,9 +43,21 @@ void EdiStandard::Restart() {
     if (delimiters_.subComponentSeparator == 0) {
         delimiters_.subComponentSeparator = subComponentSeparator;
     }
+    delimitersBefore_.reset();
     version_.Clear();
     (void)namespaceUri_.Assign(kNamespaceUri);
     checkQualifiers_ = false;
+}
+
+void EdiStandard::BeginInterchange() {
+    delimiters_ = delimitersBefore_.value_or(delimiters_);
+    delimitersBefore_.reset();
+}
+
+void EdiStandard::ChangeDelimiters(const EdiDelimiters& delimiters) {
+    const EdiDelimiters before = delimitersBefore_.value_or(delimiters_);
+    SetDelimiters(delimiters);
+    delimitersBefore_ = before;
 }
 
 void EdiStandard::SetTags(const std::array<std::string_view, 6>& tags) {

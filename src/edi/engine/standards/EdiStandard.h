@@ -8,6 +8,7 @@
 
 #include <array>
 #include <memory>
+#include <optional>
 #include <string_view>
 
 #include "edi/engine/segments/EdiDelimiters.h"
@@ -88,8 +89,9 @@ public:
 
     // Default delimiters, no version, no built-in code lists. Runs before every selection.
     virtual void Restart();
-    // No interchange is open: the next header begins one.
-    virtual void BeginInterchange() {}
+    // No interchange is open, and the next one begins, with its service string if it has one. What
+    // the last one had of delimiters is forgotten.
+    virtual void BeginInterchange();
 
     // --- Envelope tags ---
     std::string_view Tag(Envelope which) const { return tags_[static_cast<std::size_t>(which)]; }
@@ -104,6 +106,8 @@ public:
     virtual void SetVersion(std::string_view version) { (void)version_.Assign(version); }
     const EdiDelimiters& Delimiters() const { return delimiters_; }
     virtual void SetDelimiters(const EdiDelimiters& delimiters) { delimiters_ = delimiters; }
+    // For the open interchange alone.
+    void ChangeDelimiters(const EdiDelimiters& delimiters);
     // Whether the envelope definitions carry the built-in code lists.
     bool ChecksQualifiers() const { return checkQualifiers_; }
     virtual void SetCheckQualifiers(bool check) { checkQualifiers_ = check; }
@@ -221,6 +225,7 @@ protected:
                                   EdiSegment& trailer, int count) const;
 
     EdiDelimiters delimiters_;
+    std::optional<EdiDelimiters> delimitersBefore_;  // where the open interchange has its own
     ByteString version_;
 
 private:

@@ -23,12 +23,11 @@ void EdifactStandard::Restart() {
     (void)agency_.Assign("UN");
     repetitionNamed_ = false;
     serviceStringRead_ = false;
-    delimitersBefore_.reset();
 }
 
-void EdifactStandard::ForgetServiceString() {
-    delimiters_ = delimitersBefore_.value_or(delimiters_);
-    delimitersBefore_.reset();
+void EdifactStandard::BeginInterchange() {
+    EdiStandard::BeginInterchange();
+    serviceStringRead_ = false;
 }
 
 void EdifactStandard::SetDelimiters(const EdiDelimiters& delimiters) {

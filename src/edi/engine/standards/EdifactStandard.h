@@ -1,8 +1,6 @@
 // UN/EDIFACT: UNA, UNB, UNG, UNH, UNT, UNE, UNZ, in syntax versions 1 to 4.
 #pragma once
 
-#include <optional>
-
 #include "edi/engine/standards/EdiStandard.h"
 
 // Takes the delimiters from a service string advice ("UNA" and up to six bytes); a space stands for
@@ -14,9 +12,7 @@ public:
     EdifactStandard() : EdiStandard(TableOf(StandardId::Edifact)) {}
 
     void Restart() override;
-    // A service string is for one interchange. The next one without begins with the delimiters
-    // that were in force before.
-    void ForgetServiceString();
+    void BeginInterchange() override;
     void SetDelimiters(const EdiDelimiters& delimiters) override;
     int SyntaxVersion() const override { return syntaxVersion_; }
     void SetSyntaxVersion(int version) override { syntaxVersion_ = version; }
@@ -35,7 +31,6 @@ public:
 private:
     int syntaxVersion_ = 1;
     ByteString agency_{"UN"};
-    bool repetitionNamed_ = false;                   // by a host
-    bool serviceStringRead_ = false;                 // for the interchange that begins
-    std::optional<EdiDelimiters> delimitersBefore_;  // the service string that is in force
+    bool repetitionNamed_ = false;    // by a host
+    bool serviceStringRead_ = false;  // for the interchange that begins
 };
