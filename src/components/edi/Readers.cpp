@@ -13,7 +13,7 @@ constexpr PropertyRow kProperties[] = {
     Property<&ReaderCore::GetBuildDom, &ReaderCore::SetBuildDom>(
         1, "BuildDOM",
         "What the document tree keeps: 0 everything, 1 the current interchange, 2 the current "
-        "transaction, 3 nothing"),
+        "transaction, 3 nothing; inside events, the elements can be read with 3 only"),
     Property<&ReaderCore::GetStandardVersion>(
         2, "StandardVersion", "Version of the standard, as the latest header names it"),
     Property<&ReaderCore::GetFullSegment>(
