@@ -83,6 +83,10 @@ TEST(CharacterSetsTest, KnowsCharsetNames) {
         {"x-sjis", 932},
         {"cp1251", 1251},
         {"TIS-620", 874},
+        {"eucgb2312_cn", 936},  // Python writes these two into headers
+        {"big5_tw", 950},
+        {"sjis", 932},
+        {"iso8859-1", 28591},
         {"cp125", -1},
         {"GBK CP936", -1},
     };
