@@ -306,6 +306,7 @@ TEST(EdiReaderTest, NothingOfADocumentReachesTheNextOne) {
         {StandardId::Edifact, "UNA:+.?*'" + unb + "UNT+2+1'UNZ+7+1'", 1099, order},
         {StandardId::Edifact, "UNA:+.?*'" + unb + "UNT+2+1'UNZ+7+1'", 1099, "UNA:+.? '" + order},
         {StandardId::Hl7, msh + "ZZZ|secret\r", 1099, msh + "EVN|1\rPID|1\r"},
+        {StandardId::Hl7, msh + "EVN|\\F\\" + msh, 1102, msh + "EVN|1\rPID|1\r"},
     };
     for (const auto& c : kCases) {
         SCOPED_TRACE(c.first + " " + c.setting);
