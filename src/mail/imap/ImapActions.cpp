@@ -20,8 +20,12 @@ std::string Argument(std::string_view text) {
     return text.empty() ? "\"\"" : std::string(text);
 }
 
-// How many messages a set names one by one. A range may be empty.
+// How many messages a set names one by one. A range may be empty, and in a list "*" may be one that
+// is there already.
 std::size_t CountNamed(std::string_view set) {
+    if (set == "*") {
+        return 1;
+    }
     std::set<std::string_view> numbers;
     while (!set.empty()) {
         numbers.insert(TakeUntil(set, ','));

@@ -56,6 +56,13 @@ bool AnswersRequest(const ImapValue& items, std::string_view fetchOption) {
     return !isMissing(IsBodyItem) && !isMissing(std::not_fn(IsFlagUpdateItem));
 }
 
+// So some servers describe a message that somebody else has removed, while its number still counts.
+bool IsEmptyShell(const ImapValue& items) {
+    const ImapValue size = ImapFindListValue(items, "RFC822.SIZE");
+    const std::string_view envelope = ImapFindListValue(items, "ENVELOPE").inside;
+    return size && size.Number() == 0 && envelope.find_first_not_of("NIL ") == envelope.npos;
+}
+
 // Careless servers also list names as they are, such as "R&D".
 bool IsModifiedUtf7(std::string_view name) {
     if (HasHighBitBytes(name)) {
@@ -214,9 +221,9 @@ void IMAP::ClearMessageInfo() {
 // Where only flags are asked for, somebody else's change of another message looks like the answer.
 bool IMAP::AnswersInfoRequest(Untagged response) const {
     const auto& [set, holdsUids] = infoRequest_;
-    const ImapValue id =
-        holdsUids ? ImapFindListValue(response.rest.Next(), "UID") : response.number;
-    return id && MayName(set, id.Number());
+    const ImapValue items = response.rest.Next();
+    const ImapValue id = holdsUids ? ImapFindListValue(items, "UID") : response.number;
+    return id && MayName(set, id.Number()) && !IsEmptyShell(items);
 }
 
 int IMAP::ParseFetchInfo(Untagged& response, bool raisesEvents) {

@@ -289,6 +289,25 @@ TEST(ImapScriptTest, MailThatHasJustComeIsDecoded) {
     EXPECT_EQ(imap.Message(), "ABC");
 }
 
+// So Dovecot answers where another client has removed the second message, whose number still
+// counts.
+TEST(ImapScriptTest, AnEmptyShellIsNoMessage) {
+    const std::string shell =
+        "* 2 FETCH (UID 7 RFC822.SIZE 0 ENVELOPE (NIL NIL NIL NIL NIL NIL NIL NIL NIL NIL))\r\n"
+        "$ OK [EXPUNGEISSUED] Some messages were already expunged\r\n";
+    const Dialogue server =
+        Dialogue::Imap({{"FETCH 1:2", "* 1 FETCH (RFC822.SIZE 9 ENVELOPE (NIL one))\r\n" + shell},
+                        {"FETCH", shell}});
+    ImapHost imap(server.Port());
+    imap.Config("FetchOption=(RFC822.SIZE ENVELOPE)");
+    const std::string gone = "311 The message or part does not exist.";
+    for (const auto& [set, outcome] : {std::pair{"2", gone}, {"*", gone}, {"1:2", "0"}}) {
+        ASSERT_EQ(imap.Select(set), "0");
+        EXPECT_EQ(imap.Try(IMAP_(DO_FETCH_MESSAGE_INFO)), outcome) << set;
+    }
+    EXPECT_EQ(imap.Subjects(), Lines{"one"});
+}
+
 TEST(ImapScriptTest, AFooterBehindBase64IsDropped) {
     const std::string line = Repeat("QUJD", 19) + "\r\n", abc = Repeat("ABC", 19);
     const std::string footer = "____\r\nlist@example.test: see here\r\n";
