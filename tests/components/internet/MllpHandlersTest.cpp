@@ -191,6 +191,18 @@ TEST(MllpHandlersTest, TheHandlerOfConnectedMaySend) {
     EXPECT_EQ(code, 0);
 }
 
+// With the last one our own engine seemed ready, and Send waited until its Timeout.
+TEST_P(MllpTransportTest, ASendInSslStatusIsRefusedAtOnce) {
+    MllpServerHost server;
+    MllpClientHost client;
+    Secure(server, client, GetParam());
+    client.on[QUORVELEDI_MLLPCLIENT_ON_SSL_STATUS] = [&](void**) {
+        EXPECT_EQ(client.Send("too early"), 1117);
+    };
+    EXPECT_EQ(client.Connect(server.Listen()), 0);
+    EXPECT_EQ(client.Send("in time"), 0);
+}
+
 TEST(MllpHandlersTest, AHandlerOfThePacketLogCannotChangeWhatIsBeingSent) {
     MllpServerHost server;
     MllpClientHost client;

@@ -149,10 +149,11 @@ int TlsHandshake::FinishHandshake() {
     if (side_ == TlsRole::Server && resumed_ == nullptr) {
         context_.sessionCache.Add(session);
     }
+    // While its handler runs nothing could be sent, so the connection must not seem to stand.
+    Log(DescribeParameters());
     context_.session = std::move(session);
     context_.protocol = protocol_;
     context_.hasSecureRenegotiation = hasSecureRenegotiation_;
-    Log(DescribeParameters());
     state_ = TlsHandshakeState::Established;
     return 0;
 }
