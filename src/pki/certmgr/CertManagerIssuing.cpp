@@ -21,6 +21,9 @@ constexpr Failure kNoIssuer{281, "Cannot issue certificate: No (Issuer) Certific
 constexpr Failure kNoIssuerKey{286, "Cannot acquire Issuer private key"};
 constexpr Failure kBadRequest{280, "The CSR could not be decoded"};
 constexpr Failure kNotSigned{282, "Cannot encode certificate"};
+constexpr Failure kNeverValid{kBadArgument,
+                              "The certificate would end before it starts: CertValidityTime "
+                              "counts from now, like CertValidityOffset."};
 constexpr char kNotDelivered[] = "Failed to export the certificate to cert store";
 constexpr char kNotSelected[] = "Failed to set created certificate to Cert property.";
 constexpr std::uint32_t kBadSignature = 0x80090006;
@@ -143,6 +146,9 @@ int CertManager::IssueWithSelection(const char* subject, int serial) {
 }
 
 int CertManager::CreateCertificate(const char* subject, int serial, bool selfSigned) {
+    if (issuing_.validityOffsetDays > 0 && issuing_.validityDays <= issuing_.validityOffsetDays) {
+        return ReportFailure(kNeverValid);
+    }
     Creation creation{{},
                       issuing_,
                       SecretString(storeName_.View()),

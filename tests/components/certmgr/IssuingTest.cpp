@@ -154,6 +154,20 @@ TEST_F(IssuingTest, RefusesSettingsThatItCannotHonour) {
     host_.NameStore(folder_.At("new.pfx"), 2);
     EXPECT_EQ(host_.Do(METHOD(CREATE_CERTIFICATE), {"CN=a, XY=b", 1}), 445);
     EXPECT_EQ(host_.LastError(), "Unknown part of the subject: \"XY\".");
+    // Both count from now.
+    for (const auto& [offset, code] : {std::pair{"365", 432}, {"364", 0}, {"-400", 0}}) {
+        host_.Config(std::string("CertValidityOffset=") + offset);
+        EXPECT_EQ(host_.Do(METHOD(CREATE_CERTIFICATE), {"CN=a", 1}), code) << offset;
+    }
+}
+
+TEST_F(IssuingTest, ResetForgetsTheNamesOfTheLastCertificate) {
+    host_.Config("SubjectAltNames=dns:last.example");
+    host_.Config("RequestSubjectAltNames=dns:last.example");
+    ASSERT_EQ(host_.Do(METHOD(RESET)), 0);
+    EXPECT_EQ(host_.Config("RequestSubjectAltNames"), "");
+    ASSERT_EQ(host_.Do(METHOD(CREATE_CERTIFICATE), {"CN=next", 1}), 0);
+    EXPECT_EQ(host_.Text(PROPERTY(CERT_SUBJECT_ALT_NAMES)), "");
 }
 
 TEST_F(IssuingTest, ARefusedSelectionDoesNothingForAnybody) {
