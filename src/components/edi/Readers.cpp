@@ -23,7 +23,7 @@ constexpr PropertyRow kProperties[] = {
         "The text that Parse reads when no InputFile is named; its last segment needs its "
         "terminator"),
     Property<&ReaderCore::GetInputFile, &ReaderCore::SetInputFile>(
-        5, "InputFile", "Path of the file that Parse reads"),
+        5, "InputFile", "Path of the file that Parse reads, until InputData is written"),
     Property<&ReaderCore::BytesParsed>(6, "BytesParsed",
                                        "Bytes read since the start of the file or the last Reset"),
     Property<&ReaderCore::GetSchemaFormat, &ReaderCore::SetSchemaFormat>(

@@ -49,6 +49,9 @@ int EdiInputEngine::SetInputText(std::string_view text) {
     const auto data = std::make_shared<ByteString>();
     RETURN_IF_ERROR(data->Assign(text));
     inputData_ = data;
+    if (!text.empty()) {
+        inputFile_.Clear();  // what was written last is read
+    }
     return 0;
 }
 

@@ -375,6 +375,11 @@ TEST(EdiReaderTest, ReadsFiles) {
     EXPECT_EQ(reader.Parse(), 1013);
     reader.SetBuildDom(3);
     EXPECT_EQ(reader.Parse(), 0);
+
+    // A text that is written later counts: the old file would be taken for the next document.
+    ASSERT_EQ(reader.SetInputFile(path.c_str()), 0);
+    EXPECT_EQ(reader.ParseText(kOrder), 0);
+    EXPECT_EQ(reader.BytesParsed(), static_cast<std::int64_t>(kOrder.size()));
 }
 
 TEST(EdiReaderTest, HandlersMayDoWhatDoesNotDisturbTheParse) {

@@ -656,6 +656,9 @@ TEST(TranslatorTest, FilesAreReadBeforeTheyAreReplaced) {
     ASSERT_EQ(translator.SetInputFile(folder.At("missing").c_str()), 0);
     EXPECT_EQ(translator.Translate(), 4);
     EXPECT_EQ(folder.Content("other"), sample);
+    // A text that is written later counts.
+    ASSERT_EQ(translator.SetOutputFile(""), 0);
+    EXPECT_EQ(translator.Run(sample), 0) << translator.LastErrorText();
 }
 
 TEST(TranslatorTest, AFullDiskIsAFailure) {
