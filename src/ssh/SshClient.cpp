@@ -18,6 +18,12 @@ constexpr char kKeyExchange[] = "key exchange";
 constexpr char kMac[] = "HMAC";
 constexpr char kPublicKey[] = "public key";
 
+std::string PublicKeyOf(const CertManager& selection) {
+    const KeyPtr key = selection.GetSelectedKey();
+    ByteString blob;
+    return key != nullptr && WriteSshKeyBlob(*key, blob) == 0 ? std::string(blob.View()) : "";
+}
+
 }  // namespace
 
 void SshClient::Reset() {
@@ -50,7 +56,19 @@ bool SshClient::SuitsOrder() {
     return !isOther(order_.host, target_.host) && order_.port == target_.port &&
            !isOther(order_.credentials.user, target_.user) &&
            (target_.password.IsEmpty() ||
-            !isOther(order_.credentials.password.View(), target_.password.View()));
+            !isOther(order_.credentials.password.View(), target_.password.View())) &&
+           !HasOtherKey();
+}
+
+// The key may decide on the user's folder and rights.
+bool SshClient::HasOtherKey() const {
+    const CertManager& key = order_.credentials.key;
+    if (order_.credentials.NeedsKeyOfStore() && key.AwaitsSelection()) {
+        std::string_view store;
+        return key.GetCertStore(store) != 0 || store != target_.keyStore.View();
+    }
+    const std::string wanted = PublicKeyOf(key);
+    return !wanted.empty() && wanted != target_.publicKey;
 }
 
 void SshClient::CloseSocket(platform::CloseMode mode) {
@@ -71,6 +89,10 @@ int SshClient::ConnectAndAuthenticate() {
     target_.host = order_.host;
     target_.port = order_.port;
     target_.user = order_.credentials.user;
+    target_.publicKey = PublicKeyOf(order_.credentials.key);
+    std::string_view keyStore;
+    RETURN_IF_ERROR(order_.credentials.key.GetCertStore(keyStore));
+    RETURN_IF_ERROR(target_.keyStore.Replace(keyStore));
     return target_.password.Replace(order_.credentials.password.View());
 }
 

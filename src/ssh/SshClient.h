@@ -104,8 +104,11 @@ private:
         int port = 0;
         std::string user;
         SecretString password;
+        std::string publicKey;
+        SecretString keyStore;
     };
 
+    bool HasOtherKey() const;
     bool AcceptsHostKey(const SshHostKey& key) override;
     int ConnectAndAuthenticate();
     int Authenticate();

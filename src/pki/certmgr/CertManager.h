@@ -33,6 +33,8 @@ public:
     // behind his last choice, and not the default one. 290 without a key that is needed. See
     // StoreChoice.
     [[nodiscard]] int SelectNamed(bool needsKey);
+    // Whether that will look into the store, or fail as the last choice did.
+    bool AwaitsSelection() const { return choice_.IsOpen(); }
     // Whether that has chosen the selection.
     bool HasFirstOfStore() const { return choice_.IsFirst(); }
     // PEM, DER or an OpenSSH line from the host. While the store is "MY", a certificate that is

@@ -35,6 +35,8 @@ public:
         return code;
     }
 
+    // Whether there is a store and no selection from it, as far as the next operation goes.
+    bool IsOpen() const { return isNamed_ || failure_ != 0; }
     // Whether the selection is the first one of a store that was named.
     bool IsFirst() const { return isFirst_; }
 

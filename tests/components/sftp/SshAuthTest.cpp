@@ -110,6 +110,35 @@ TEST(SshAuthTest, ByTheFirstKeyOfAStoreOrAPassword) {
     }
 }
 
+// A server may tell partners apart by their keys alone, and lead each to its own folder.
+TEST(SshAuthTest, AnotherKeyIsAnotherAccount) {
+    peers::Server server;
+    ASSERT_TRUE(StartOpenSsh(server));
+    SftpHost host(server);
+    host.Set(SFTP_PROP(SSH_PASSWORD), "");
+    const struct {
+        const char *store, *subject;
+        int logons;
+    } steps[] = {{"user_rsa", "*", 1},    {"user_rsa", "*", 1},    {"user_ecdsa", "*", 2},
+                 {"user_ed25519", "", 3}, {"user_ed25519", "", 3}, {"user_ed25519", "*", 3},
+                 {"user_rsa", "", 4}};
+    for (const auto& step : steps) {
+        SCOPED_TRACE(testing::Message() << step.store << step.subject);
+        host.SetNumber(SFTP_PROP(SSH_CERT_STORE_TYPE), static_cast<int>(StoreType::PemFile));
+        host.SetBytes(SFTP_PROP(SSH_CERT_STORE), SshKeys().At(step.store));
+        if (*step.subject != 0) {
+            ASSERT_OK(host, Set(SFTP_PROP(SSH_CERT_SUBJECT), step.subject));
+        }
+        ASSERT_OK(host, Call(SFTP_DO(CREATE_FILE), "file"));
+        int logons = 0;
+        for (std::size_t at = 0;
+             (at = host.status.find("Successfully auth", at)) != std::string::npos; ++at) {
+            ++logons;
+        }
+        EXPECT_EQ(logons, step.logons);
+    }
+}
+
 TEST(SshAuthTest, ByOldKeysAndThenAPassword) {
     peers::Server server;
     ASSERT_TRUE(
