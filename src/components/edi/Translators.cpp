@@ -12,8 +12,8 @@ using Core = EdiTranslatorCore;
 constexpr PropertyRow kProperties[] = {
     Property<&Core::GetInputData, &Core::SetInputBytes>(
         1, "InputData", "The document that Translate reads when no InputFile is named"),
-    Property<&Core::GetInputFile, &Core::SetInputFile>(2, "InputFile",
-                                                       "Path of the file that Translate reads, until InputData is written"),
+    Property<&Core::GetInputFile, &Core::SetInputFile>(
+        2, "InputFile", "Path of the file that Translate reads, until InputData is written"),
     Property<&Core::GetInputFormat, &Core::SetInputFormat>(
         3, "InputFormat",
         "0 XML, 1 JSON, 2 EDIFACT, 3 X12, 4 TRADACOMS, 5 VDA, 6 HL7. Input and output share one "
