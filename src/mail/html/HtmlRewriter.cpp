@@ -264,7 +264,7 @@ std::string HtmlRewriter::RewriteValue(Reference reference, std::string_view val
         return converts ? ConvertDataUri(value) : std::string(value);
     }
     const std::string path = ResolveAgainst(isFileUrl ? "" : baseHref_, DecodeReferences(value));
-    const std::string id = MakeContentIdText(path);
+    const std::string id = ContentIdFor(path);
     ResourceTable& linked = content_.linkedFiles;
     if (reference == Reference::Picture ||
         (reference == Reference::Background && IsImageFileName(path))) {
@@ -274,6 +274,27 @@ std::string HtmlRewriter::RewriteValue(Reference reference, std::string_view val
         throw std::bad_alloc();  // as the texts around it do
     }
     return "cid:" + id;
+}
+
+// Paths such as "p_1.png" and "p951.png" have the same text. A reader would show one for the other.
+std::string HtmlRewriter::ContentIdFor(std::string_view path) const {
+    const std::string text = MakeContentIdText(path);
+    std::string id = text;
+    const auto isTaken = [&] {
+        const ResourceTable& linked = content_.linkedFiles;
+        for (int file = 0; file < linked.Count(); ++file) {
+            if (linked.ValueAt(file) == id && linked.NameAt(file) != path) {
+                return true;
+            }
+        }
+        return std::ranges::any_of(content_.images, [&](const HtmlImage& image) {
+            return image.contentId.View() == id && image.file.View() != path;
+        });
+    };
+    for (int number = 2; isTaken(); ++number) {
+        id = text + "-" + std::to_string(number);
+    }
+    return id;
 }
 
 void HtmlRewriter::AddImage(HtmlImage image) {

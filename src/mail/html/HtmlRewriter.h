@@ -69,6 +69,7 @@ private:
     static Reference ReferenceOf(std::string_view element, std::string_view attribute);
     int WriteAttribute(std::string_view element, std::string_view name, std::string_view value);
     std::string RewriteValue(Reference reference, std::string_view value, bool isFileUrl);
+    std::string ContentIdFor(std::string_view path) const;
     std::string ConvertDataUri(std::string_view uri);
     void AddImage(HtmlImage image);
     std::string DecodeReferences(std::string_view text) const;

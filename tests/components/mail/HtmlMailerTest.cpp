@@ -18,6 +18,11 @@ TEST(HtmlMailerTest, RewritesReferencesAndDerivesTheText) {
         {"<a title='\"' href=\"?a&lt=1\" x xml:lang=\"en\">t</a>", "", "t"},
         {"<IMG src=a.png><img src='http://h/b.png'>",
          "<IMG src=\"cid:a46png\"><img src=\"http://h/b.png\">", ""},
+        // Other names can give the same letters and digits.
+        {"<img src=p_1.png><img src=p951.png><link href=p95146png><img src=p951.png>",
+         "<img src=\"cid:p95146png\"><img src=\"cid:p95146png-2\"><link "
+         "href=\"cid:p95146png-3\"><img src=\"cid:p95146png-2\">",
+         ""},
         {"<link href=\"/a\"><link href=\"file:///a\">", "<link href=\"/a\"><link href=\"cid:47a\">",
          ""},
         {"<base href=\"http://h/\"><img src=\"a\">", "", ""},
