@@ -108,16 +108,11 @@ int SFTP::RunTransfers(MakeTransfer make, const SftpTransferOrder& model, Queue&
 }
 
 int SFTP::AdvanceTransfers() {
-    // New handles come first: nothing may end well that shares one of them.
-    for (const auto& transfer : transfers_) {
-        if (transfer->IsOpening()) {
-            transfer->Advance();
-        }
-    }
     for (const auto& transfer : transfers_) {
         const auto isMixed = [&](const auto& other) { return transfer->IsMixedWith(*other); };
         if (std::ranges::any_of(transfers_, isMixed)) {
-            return AbandonTransfers(ReportFailure(kMixedFiles));
+            // In this session the server goes on confusing them.
+            return AbortAfterFailure(AbandonTransfers(ReportFailure(kMixedFiles)));
         }
     }
     for (const auto& transfer : transfers_) {

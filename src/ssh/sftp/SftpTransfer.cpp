@@ -24,6 +24,28 @@ void SftpTransfer::Advance() {
     }
 }
 
+// Of a file that is open, has been opened by an answer that waits here, or is being closed.
+std::string_view SftpTransfer::GivenHandle() const {
+    if (hasHandle_ || state_ == State::Closing) {
+        return handle_;
+    }
+    ByteReader answer(state_ == State::Opening && control_.IsAnswered() ? control_.Answer() : "");
+    const bool isOpened = answer.U8() == kHandle;
+    answer.U32();  // the id
+    return isOpened ? answer.Text() : "";
+}
+
+bool SftpTransfer::IsMixedWith(const SftpTransfer& other) const {
+    if (GivenHandle().empty() || GivenHandle() != other.GivenHandle() ||
+        order_.remotePath == other.order_.remotePath) {
+        return false;
+    }
+    // A handle may be used again once it is closed, and servers answer in order.
+    return state_ != State::Closing &&
+           (other.state_ != State::Closing ||
+            (state_ == State::Opening && control_.Id() < other.control_.Id()));
+}
+
 int SftpTransfer::Step() {
     if (isInterrupted_ && state_ < State::Opening) {
         Abandon();

@@ -40,12 +40,8 @@ public:
     // Ends at once, when no answer is to be expected any more.
     void Abandon();
 
-    bool IsOpening() const { return state_ == State::Opening; }
     // Whether the server has given one handle to both, although they are two files.
-    bool IsMixedWith(const SftpTransfer& other) const {
-        return hasHandle_ && other.hasHandle_ && handle_ == other.handle_ &&
-               order_.remotePath != other.order_.remotePath;
-    }
+    bool IsMixedWith(const SftpTransfer& other) const;
     bool IsFinished() const { return state_ == State::Finished; }
     const SshFailure& FirstFailure() const { return failure_; }
     const SftpTransferOrder& Order() const { return order_; }
@@ -103,6 +99,7 @@ protected:
     SshWriter request_;  // used over and over
 
 private:
+    std::string_view GivenHandle() const;
     int Step();
     int Begin();
     int TakeAnswer(const SftpExpectation& expected, SftpAnswer& answer);

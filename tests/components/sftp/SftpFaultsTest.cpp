@@ -80,7 +80,7 @@ TEST_F(SftpFaultsTest, FilesThatTheServerMixesDoNotEndWell) {
         SftpHost host(server_);
         for (const std::string name : {"mixed", "mixed1", "mixed2"}) {
             server_.Folder().Put(name, Noise(100000));
-            host.folder.Put(name, Noise(100000));
+            host.folder.Put(name, name == "mixed1" ? "" : Noise(100000));  // is closed at once
             host.CallWith(SFTP_DO(QUEUE_FILE), host.folder.At(name).c_str(), name.c_str());
         }
         EXPECT_EQ(host.Call(method), 1105);
