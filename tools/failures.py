@@ -298,8 +298,9 @@ class Sources:
         for written, code, text in self.written:
             source = self.files[written.path]
             function = source.function_at(written.at)
-            passes = function.name in self.reporters and code[0] in function.parameters
-            if passes or code[-2:] == [".", "code"] and code[0].islower():
+            passes = function.name in self.reporters and code in [[p] for p in function.parameters]
+            made = code[0].islower() and f"{code[0]} . text" in " ".join(text)
+            if passes or made:
                 continue  # the callers, or whoever has made the record, report as well
             for place in self.in_each_call(written, code + text):
                 origin = place

@@ -224,8 +224,9 @@ int SmimeProcessor::RunWithFiles(SmimeOperation operation) {
 int SmimeProcessor::ReadInputFile() {
     platform::SetError(0);  // a file that shrinks meanwhile has no cause
     const int code = inputFile.IsEmpty() ? 0 : ReadWholeFile(inputFile.View(), inputFileData_);
-    return code == kFileCannotOpen ? ReportFile(*this, kNoInputFile, inputFile)
-                                   : ReportFile(*this, {code, "Can't read input file."}, inputFile);
+    return code == kFileCannotOpen
+               ? ReportFile(*this, kNoInputFile, inputFile)
+               : ReportFile(*this, Failure{code, "Can't read input file."}, inputFile);
 }
 
 int SmimeProcessor::WriteOutputFile() {
@@ -235,7 +236,7 @@ int SmimeProcessor::WriteOutputFile() {
     const int code = WriteWholeFile(outputFile.View(), outputFileData_.View());
     return code == kFileCannotCreate
                ? ReportFile(*this, kNoOutputFile, outputFile)
-               : ReportFile(*this, {code, "Can't write output file."}, outputFile);
+               : ReportFile(*this, Failure{code, "Can't write output file."}, outputFile);
 }
 
 std::string_view SmimeProcessor::InputHeaderLines() const {

@@ -46,15 +46,18 @@ public:
     int Jwk();
     int Putty();
 
-    int Refuse(std::string_view text) {
+    int Refuse(std::string_view text) { return RefuseWith(kCannotExport.code, text); }
+
+private:
+    int RefuseWith(int code, std::string_view text) {
         RETURN_IF_ERROR(errorText_.Assign(text));
         RETURN_IF_ERROR(
             errorText_.Append(order_.includePrivate ? selection_.MissingKeyNote() : ""));
-        return kCannotExport.code;
+        return code;
     }
-
-private:
-    int RefuseOnFailure(int code, std::string_view text) { return code == 0 ? 0 : Refuse(text); }
+    int RefuseOnFailure(int result, std::string_view text) {
+        return result == 0 ? 0 : Refuse(text);
+    }
     // The one gate of the private key: every format asks here before it writes one.
     bool ReleasePrivateKey() {
         data_.holdsPrivateKey = order_.includePrivate && key_->HasPrivateKey();
