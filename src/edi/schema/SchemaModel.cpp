@@ -10,6 +10,16 @@ namespace {
 
 constexpr std::array<std::string_view, 10> kDataTypeNames = {"None", "ID", "A", "AN", "N",
                                                              "DT",   "TM", "R", "B",  "Composite"};
+static_assert(kDataTypeNames.size() == static_cast<std::size_t>(SchemaDataType::Composite) + 1);
+
+void DescribeValue(SchemaElement& element, SchemaDataType type, int minLength, int maxLength,
+                   bool optional, std::string_view description) {
+    element.description = description;
+    element.minOccurs = optional ? 0 : 1;
+    element.dataType = type;
+    element.minLength = minLength;
+    element.maxLength = maxLength;
+}
 
 // In the order of the texts.
 std::uint64_t FirstBytes(std::string_view text) {
@@ -148,11 +158,7 @@ SchemaElement& SchemaElement::AddComponent(SchemaDataType type, int minimum, int
                                            bool optional, std::string_view text) {
     SchemaElement& added = components.emplace_back();
     added.id = id + "." + std::to_string(components.size());
-    added.description = text;
-    added.minOccurs = optional ? 0 : 1;
-    added.dataType = type;
-    added.minLength = minimum;
-    added.maxLength = maximum;
+    DescribeValue(added, type, minimum, maximum, optional, text);
     return added;
 }
 
@@ -260,11 +266,7 @@ SchemaElement& SchemaSegment::AddSimpleElement(std::string_view id, SchemaDataTy
                                                std::string_view description) {
     SchemaElement& added = elements_.emplace_back();
     added.id = id;
-    added.description = description;
-    added.minOccurs = optional ? 0 : 1;
-    added.dataType = type;
-    added.minLength = minLength;
-    added.maxLength = maxLength;
+    DescribeValue(added, type, minLength, maxLength, optional, description);
     return added;
 }
 

@@ -86,7 +86,8 @@ private:
     int PublicOperation(const BigInt& message, ByteString& out) const;
     int PrivateOperation(std::string_view message, SecretString& out) const;
 
-    int SignPkcs1(std::string_view hash, std::string_view hashName, SecretString& block) const;
+    // The block that a signature of PKCS#1 v1.5 holds.
+    int EncodePkcs1(std::string_view hash, std::string_view hashName, ByteString& block) const;
     int VerifyPkcs1(std::string_view hash, std::string_view hashName, const BigInt& signature,
                     bool checkDigestInfo, bool& verified) const;
     int VerifyPss(std::string_view hash, std::string_view hashName, const BigInt& signature,

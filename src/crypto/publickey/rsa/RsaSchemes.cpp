@@ -5,18 +5,6 @@
 #include "crypto/publickey/rsa/RsaPadding.h"
 #include "runtime/ByteOrder.h"
 
-namespace {
-
-int CheckPkcs1Inputs(std::string_view hash, std::string_view hashName, const DigestInfo*& info) {
-    info = FindDigestInfo(hashName);
-    if (info == nullptr) {
-        return RsaKey::kUnknownHash;
-    }
-    return hash.size() == static_cast<std::size_t>(info->digestLength) ? 0 : RsaKey::kBadHashLength;
-}
-
-}  // namespace
-
 int RsaKey::Sign(std::string_view hash, std::string_view hashName, ByteString& signature,
                  bool usePss, int saltLength) const {
     if (hash.empty()) {
@@ -29,15 +17,20 @@ int RsaKey::Sign(std::string_view hash, std::string_view hashName, ByteString& s
         }
         RETURN_IF_ERROR(EncodePss(hash, hashName, saltLength, keyBits_, block));
     } else {
-        RETURN_IF_ERROR(SignPkcs1(hash, hashName, block));
+        RETURN_IF_ERROR(EncodePkcs1(hash, hashName, block));
     }
     RETURN_IF_ERROR(PrivateOperation(block.View(), result));
     return signature.Append(result.View());
 }
 
-int RsaKey::SignPkcs1(std::string_view hash, std::string_view hashName, SecretString& block) const {
-    const DigestInfo* info = nullptr;
-    RETURN_IF_ERROR(CheckPkcs1Inputs(hash, hashName, info));
+int RsaKey::EncodePkcs1(std::string_view hash, std::string_view hashName, ByteString& block) const {
+    const DigestInfo* const info = FindDigestInfo(hashName);
+    if (info == nullptr) {
+        return kUnknownHash;
+    }
+    if (hash.size() != static_cast<std::size_t>(info->digestLength)) {
+        return kBadHashLength;
+    }
     if (parts_.N.IsEmpty()) {
         return kNoPublicKey;
     }
@@ -74,22 +67,14 @@ int RsaKey::Verify(std::string_view hash, std::string_view hashName, std::string
 
 int RsaKey::VerifyPkcs1(std::string_view hash, std::string_view hashName, const BigInt& signature,
                         bool checkDigestInfo, bool& verified) const {
-    const DigestInfo* info = nullptr;
-    RETURN_IF_ERROR(CheckPkcs1Inputs(hash, hashName, info));
-    if (parts_.N.IsEmpty()) {
-        return kNoPublicKey;
-    }
-    if (!FitsPkcs1(*info, ModulusLength())) {
-        return kModulusTooShort;
-    }
     ByteString block, expected;
+    RETURN_IF_ERROR(EncodePkcs1(hash, hashName, expected));
     RETURN_IF_ERROR(PublicOperation(signature, block));
-    RETURN_IF_ERROR(expected.SetLength(ModulusLength()));
-    EncodePkcs1Signature(*info, hash, expected);
     if (!checkDigestInfo) {
         // The zero byte and the DigestInfo may differ; padding and hash may not.
-        const auto from = expected.Length() - hash.size() - info->prefix.size() - 1;
-        std::copy_n(expected.Bytes() + from, info->prefix.size() + 1, block.Bytes() + from);
+        const std::size_t length = FindDigestInfo(hashName)->prefix.size() + 1;
+        const std::size_t from = expected.Length() - hash.size() - length;
+        std::copy_n(expected.Bytes() + from, length, block.Bytes() + from);
     }
     verified =
         signature.CompareTo(BigInt::FromUnsignedBytes(parts_.N)) < 0 && block.Equals(expected);

@@ -84,6 +84,16 @@ int SefLineCursor::ReadExpected(std::string_view expected) {
     return Expect(ReadToken(), expected);
 }
 
+int SefLineCursor::ReadMarkedId(char& mark, std::string_view& id) {
+    (void)TakeToken("[");
+    id = ReadToken();
+    if (!IsSingleDelimiter(id)) {
+        return 0;
+    }
+    mark = id[0];
+    return ReadRequired("ID", id);
+}
+
 int SefLineCursor::Require(std::string_view token, std::string_view what) {
     return token.empty()
                ? ReportError("Premature end of line/file while parsing " + std::string(what))

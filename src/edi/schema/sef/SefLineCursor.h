@@ -38,6 +38,8 @@ public:
     // Read the next token: any but an empty one, or exactly the expected one.
     [[nodiscard]] int ReadRequired(std::string_view what, std::string_view& token);
     [[nodiscard]] int ReadExpected(std::string_view expected);
+    // What follows "[" begins with an id, which may have the mark of its usage before it: !TD5.
+    [[nodiscard]] int ReadMarkedId(char& mark, std::string_view& id);
     [[nodiscard]] int Require(std::string_view token, std::string_view what);
     [[nodiscard]] int Expect(std::string_view token, std::string_view expected);
     int ReportError(std::string_view text);

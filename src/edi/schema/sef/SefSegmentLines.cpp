@@ -149,12 +149,7 @@ int SefReader::ParseRepeatedElements(SefLineCursor& line, unsigned& ordinal,
 // What follows "[": !98@3;2:10,M,5]
 int SefReader::ParseElementRef(SefLineCursor& line, unsigned& ordinal, SefElementRef& element,
                                bool& complete) {
-    (void)line.TakeToken("[");
-    element.id = line.ReadToken();
-    if (IsSingleDelimiter(element.id)) {
-        element.usage.mark = element.id[0];
-        RETURN_IF_ERROR(line.ReadRequired("ID", element.id));
-    }
+    RETURN_IF_ERROR(line.ReadMarkedId(element.usage.mark, element.id));
     int commas = 0;
     bool hasOrdinal = false;
     for (std::string_view token = line.ReadToken(); token != "]"; token = line.ReadToken()) {

@@ -75,12 +75,7 @@ int SefReader::ParseGroup(SefLineCursor& line, SetCounters& counters, SefSetNode
 // What follows "[": !TD5*2@4,O,5]
 int SefReader::ParseSegmentRef(SefLineCursor& line, SetCounters& counters, SefSetNode& segment,
                                bool& complete) {
-    (void)line.TakeToken("[");
-    segment.segment = line.ReadToken();
-    if (IsSingleDelimiter(segment.segment)) {
-        segment.usage.mark = segment.segment[0];
-        RETURN_IF_ERROR(line.ReadRequired("ID", segment.segment));
-    }
+    RETURN_IF_ERROR(line.ReadMarkedId(segment.usage.mark, segment.segment));
     int commas = 0;
     bool hasOrdinal = false;
     for (std::string_view token = line.ReadToken(); token != "]"; token = line.ReadToken()) {
