@@ -7,7 +7,6 @@ class DelegatingXmlReader : public XmlReader {
 public:
     // The handler is borrowed.
     explicit DelegatingXmlReader(XmlParserEvents* handler = nullptr) : handler_(handler) {}
-    void SetHandler(XmlParserEvents* handler) { handler_ = handler; }
 
 protected:
     XmlParserEvents* Listener() override { return handler_; }

@@ -125,15 +125,6 @@ public:
             slots_.erase(slots_.begin() + index);
         }
     }
-    // Gives the element to the caller and closes the gap; null outside the list.
-    std::unique_ptr<T> TakeAt(std::int64_t index) {
-        if (index < 0 || index >= Count()) {
-            return nullptr;
-        }
-        std::unique_ptr<T> element = std::move(slots_[static_cast<std::size_t>(index)]);
-        RemoveAt(index);
-        return element;
-    }
 
     // Copies every element of the other list; a failure leaves this one as it was.
     [[nodiscard]] int CopyFrom(const PtrArray& other) {

@@ -38,7 +38,6 @@ public:
 
     virtual ~PrimeCurve() = default;
 
-    std::size_t FieldBits() const { return fieldBits_; }
     std::size_t OrderBits() const { return orderBits_; }
     int FieldLength() const { return static_cast<int>((fieldBits_ + 7) / 8); }
     int OrderLength() const { return static_cast<int>((orderBits_ + 7) / 8); }

@@ -4,7 +4,6 @@
 #include "net/TlsChannel.h"
 #include "runtime/Errors.h"
 
-inline constexpr int kTlsNotSupported = 278;
 inline constexpr int kTlsRecordRefused = 286;
 
 inline constexpr Failure kNotTls{276, "Unrecognized SSL packet data received."};
