@@ -11,6 +11,7 @@ namespace {
 constexpr Failure kNoMessageIdInReceipt{611, "Was not able to find a MessageId."};
 constexpr std::string_view kCategoryWords[] = {"status",  "errors",  "mdn",
                                                "payload", "request", "etag"};
+static_assert(std::size(kCategoryWords) == static_cast<std::size_t>(LogCategory::Count));
 
 }  // namespace
 

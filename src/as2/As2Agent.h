@@ -49,7 +49,7 @@ private:
 };
 
 // The words of "LogOptions".
-enum class LogCategory { Status, Errors, Mdn, Payload, Request, Etag };
+enum class LogCategory { Status, Errors, Mdn, Payload, Request, Etag, Count };
 
 class As2Agent : public HttpClient, protected As2LogHost {
 public:

@@ -23,6 +23,7 @@ int DecodePercents(std::string_view text, SecretString& out) {
 const char* AuthSchemeName(AuthScheme scheme) {
     static constexpr const char* kNames[] = {"Basic",     "Digest", "Proprietary", "None",  "NTLM",
                                              "Negotiate", "OAuth",  "Automatic",   "Values"};
+    static_assert(std::size(kNames) == static_cast<std::size_t>(AuthScheme::Values) + 1);
     const auto index = static_cast<std::size_t>(scheme);
     return index < std::size(kNames) ? kNames[index] : "";
 }

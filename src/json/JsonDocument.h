@@ -94,6 +94,7 @@ private:
         BehindName,  // the value
         InArray,     // a value, or the end of the array
         Complete,    // nothing more
+        Count,
     };
     struct Container {
         WriterState state;

@@ -67,6 +67,7 @@ int JsonDocument::WriteToken(std::string_view text, JsonToken token) {
 }
 
 int JsonDocument::CheckWriteAction(WriterState state, JsonToken token) {
+    static_assert(std::size(kWriterRules) == static_cast<std::size_t>(WriterState::Count));
     const WriterRule& rule = kWriterRules[static_cast<int>(state)];
     return (rule.refused & Tokens({token})) != 0 ? ReportFailure(kInvalidAction, rule.text) : 0;
 }

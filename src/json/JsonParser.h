@@ -110,6 +110,7 @@ private:
         BetweenDocuments,
         RecordStart,
         RecordEnd,
+        Count,
     };
     struct Container {
         bool isArray;
@@ -118,7 +119,7 @@ private:
 
     // One function for each state. Each reads as far as the state holds, or to the end of the text.
     using StepFunction = int (JsonParser::*)();
-    static const StepFunction kSteps[];
+    static const StepFunction kSteps[static_cast<int>(State::Count)];
     int StepStart();
     int StepDocumentStart();
     int StepMember();

@@ -12,6 +12,7 @@ namespace {
 
 constexpr const char* kNames[] = {"7bit",   "quoted-printable", "base64", "8bit",
                                   "binary", "uuencode",         "unknown"};
+static_assert(std::size(kNames) == static_cast<std::size_t>(TransferEncoding::Last) + 1);
 
 }  // namespace
 

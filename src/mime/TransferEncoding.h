@@ -12,7 +12,8 @@ enum class TransferEncoding {
     EightBit,
     Binary,
     UuEncode,
-    Unknown
+    Unknown,
+    Last = Unknown,
 };
 
 const char* TransferEncodingName(TransferEncoding encoding);

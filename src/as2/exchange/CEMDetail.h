@@ -8,7 +8,7 @@
 #include "pki/x509/X509Certificate.h"
 #include "runtime/SecretString.h"
 
-enum class CemStatus { None, Accepted, Rejected };
+enum class CemStatus { None, Accepted, Rejected, Count };
 
 struct CEMDetail {
     // Takes the certificates-only data, the issuer and the serial number from the store, which it

@@ -11,6 +11,7 @@ constexpr char kResponseRoot[] = "EDIINTCertificateExchangeResponse";
 constexpr std::string_view kUsageWords[] = {"tlsClient", "tlsServer", "keyEncipherment",
                                             "digitalSignature"};
 constexpr std::string_view kStatusWords[] = {"", "Accepted", "Rejected"};
+static_assert(std::size(kStatusWords) == static_cast<std::size_t>(CemStatus::Count));
 
 std::string Line(std::size_t indent, std::string_view text) {
     return std::string(indent, ' ').append(text) + "\r\n";

@@ -1,6 +1,9 @@
 // The names of the fields of a profile that mean something to AS2. A profile may hold others too.
 #pragma once
 
+#include <cstddef>
+#include <iterator>
+
 namespace profile {
 
 inline constexpr char kOrganization[] = "Organization";
@@ -19,7 +22,7 @@ inline constexpr char kOptionEncrypt[] = "OptionEncrypt";
 inline constexpr char kOptionCompress[] = "OptionCompress";
 
 // Each certificate is named by four fields.
-enum class Role { Signing, Encryption, Ssl };
+enum class Role { Signing, Encryption, Ssl, Count };
 struct CertificateFields {
     const char *store, *type, *password, *subject;
 };
@@ -29,13 +32,15 @@ inline constexpr CertificateFields kCertificateFields[] = {
      "EncryptionCertSubject"},
     {"SSLCert", "SSLCertStoreType", "SSLCertPassword", "SSLCertSubject"},
 };
+static_assert(std::size(kCertificateFields) == static_cast<std::size_t>(Role::Count));
 constexpr const CertificateFields& FieldsOf(Role role) {
     return kCertificateFields[static_cast<int>(role)];
 }
 
 // The folders of a partner. All but the last are made with a new one.
-enum class Folder { Incoming, Logs, Outgoing, Pending, PendingInfo, Sent, Deleted };
+enum class Folder { Incoming, Logs, Outgoing, Pending, PendingInfo, Sent, Deleted, Count };
 inline constexpr const char* kFolderNames[] = {"Incoming",    "Logs", "Outgoing", "Pending",
                                                "PendingInfo", "Sent", "Deleted"};
+static_assert(std::size(kFolderNames) == static_cast<std::size_t>(Folder::Count));
 
 }  // namespace profile

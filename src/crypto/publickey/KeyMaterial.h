@@ -2,6 +2,7 @@
 // attributes such as its comment.
 #pragma once
 
+#include <cstddef>
 #include <string_view>
 
 #include "crypto/publickey/KeyParts.h"
@@ -9,7 +10,15 @@
 
 class KeyMaterial {
 public:
-    enum class Kind { None = 0, Rsa = 1, Dsa = 2, PrimeCurve = 3, OctetCurve = 4 };
+    enum class Kind {
+        None = 0,
+        Rsa = 1,
+        Dsa = 2,
+        PrimeCurve = 3,
+        OctetCurve = 4,
+        Last = OctetCurve,
+    };
+    static constexpr std::size_t kKindCount = static_cast<std::size_t>(Kind::Last) + 1;
     static constexpr int kOtherKind = -1;  // the key is not of the family that was asked for
 
     Kind kind = Kind::None;  // says which of the parts count

@@ -16,6 +16,7 @@ constexpr SizeRule kSizeRules[] = {
     {512, 4096, 64},
     {128, 128, 1},
 };
+static_assert(std::size(kSizeRules) == static_cast<std::size_t>(KeyFamily::Count));
 
 int Pad(SecretString& part, int width) {
     if (part.IsEmpty()) {

@@ -10,7 +10,7 @@
 #include "runtime/SecretString.h"
 
 // The families of key objects, in the numbering of the size table.
-enum class KeyFamily { Rsa = 0, Dsa = 1, DiffieHellman = 2, EllipticCurve = 3 };
+enum class KeyFamily { Rsa = 0, Dsa = 1, DiffieHellman = 2, EllipticCurve = 3, Count };
 
 // Whether keys of the family may have so many bits.
 bool IsKeySizeAllowed(KeyFamily family, int bits);

@@ -140,6 +140,7 @@ const Processor& Current() {
     static const Processor processors[] = {
         // in the order of CpuLimit
         Processor(features), Processor(WithoutAvx512(features)), Processor(CpuFeatures{})};
+    static_assert(std::size(processors) == static_cast<std::size_t>(CpuLimit::Count));
     return processors[static_cast<int>(currentLimit.load(std::memory_order_relaxed))];
 }
 

@@ -59,5 +59,5 @@ const CpuKernels& Kernels();
 
 // Makes Cpu() and Kernels() answer as on a lesser processor, so that tests reach every kernel. Call
 // it only while no other thread is at work and no hash or cipher is under way.
-enum class CpuLimit { None, NoAvx512, Portable };
+enum class CpuLimit { None, NoAvx512, Portable, Count };
 void LimitCpu(CpuLimit limit);

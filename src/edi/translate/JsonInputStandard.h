@@ -36,7 +36,7 @@ private:
 
     // --- Output ---
     class Writer;
-    enum class Array : int { None, Groups, Transactions, Segments };
+    enum class Array : int { None, Groups, Transactions, Segments, Count };
     struct OpenLevel {
         Envelope header;  // None for a loop
         Array array = Array::None;

@@ -214,6 +214,7 @@ int JsonInputStandard::OpenArrayOf(Array array, Writer& writer) {
     if (array == Array::None) {
         return 0;
     }
+    static_assert(std::size(kArrayKeys) == static_cast<std::size_t>(Array::Count));
     RETURN_IF_ERROR(writer.Key(kArrayKeys[static_cast<int>(array)]));
     writer.Open('[');
     return 0;

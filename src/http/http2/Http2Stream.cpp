@@ -24,6 +24,7 @@ bool IsPseudoField(const HpackField& field) {
 const char* Http2StateName(Http2StreamState state) {
     static constexpr const char* kNames[] = {"IDLE", "OPENED", "HALFCLOSED_REMOTE",
                                              "HALFCLOSED_LOCAL", "CLOSED"};
+    static_assert(std::size(kNames) == static_cast<std::size_t>(Http2StreamState::Count));
     return kNames[static_cast<std::size_t>(state)];
 }
 

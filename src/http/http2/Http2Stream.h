@@ -12,7 +12,8 @@ enum class Http2StreamState : std::uint8_t {
     Opened,
     HalfClosedRemote,
     HalfClosedLocal,
-    Closed
+    Closed,
+    Count,
 };
 
 const char* Http2StateName(Http2StreamState state);

@@ -15,6 +15,8 @@ constexpr const char* kStatuses[] = {"",        "Up",      "Down",       "Testin
                                      "Unknown", "Dormant", "NotPresent", "LowerLayerDown"};
 constexpr const char* kDadStates[] = {"Invalid", "Tentative", "Duplicate", "Deprecated",
                                       "Preferred"};
+static_assert(std::size(kDadStates) ==
+              static_cast<std::size_t>(platform::AddressState::Preferred) + 1);
 
 std::string MaskText(int prefixBits) {
     platform::Address mask;

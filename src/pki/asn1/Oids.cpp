@@ -81,6 +81,7 @@ KeyMaterial::Kind PublicKeyOidToKind(std::string_view oid) {
 
 std::string_view PublicKeyOidToType(std::string_view oid) {
     constexpr std::string_view kTypes[] = {"Unknown", "RSA", "DSA", "IdEcPublicKey", "EdDSA"};
+    static_assert(std::size(kTypes) == KeyMaterial::kKindCount);
     return kTypes[static_cast<int>(PublicKeyOidToKind(oid))];
 }
 

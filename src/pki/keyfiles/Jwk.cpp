@@ -15,8 +15,9 @@ constexpr std::string_view kAttributePrefix = "JWK_";
 constexpr std::size_t kAttributeNameStart = 6;
 
 constexpr std::string_view kKeyTypes[] = {"", "RSA", "", "EC", "OKP"};  // in the order of Kind
+static_assert(std::size(kKeyTypes) == KeyMaterial::kKindCount);
 constexpr std::string_view kCurveNames[] = {"P-256", "P-384",  "P-521", "Ed25519",
-                                            "Ed448", "X25519", "X448"};  // and of CurveId
+                                            "Ed448", "X25519", "X448"};  // in the order of CurveId
 static_assert(std::size(kCurveNames) == std::size(kCurveIds));
 
 template <auto kParts, auto kPart>

@@ -21,6 +21,7 @@ constexpr struct {
     {"", ""},           {"RSA", "RSA_RSA"}, {"DSA", "X957_DSA"}, {"IdEcPublicKey", "IdEcPublicKey"},
     {"EdDSA", "EdDSA"},
 };
+static_assert(std::size(kKeyNames) == KeyMaterial::kKindCount);
 
 }  // namespace
 

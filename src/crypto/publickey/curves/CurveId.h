@@ -1,9 +1,21 @@
 // The elliptic curves that keys may lie on, in the numbering of certificates, TLS and SSH.
 #pragma once
 
+#include <cstddef>
+#include <iterator>
 #include <string_view>
 
-enum class CurveId { Unknown = -1, P256, P384, P521, Ed25519, Ed448, X25519, X448 };
+enum class CurveId {
+    Unknown = -1,
+    P256,
+    P384,
+    P521,
+    Ed25519,
+    Ed448,
+    X25519,
+    X448,
+    Last = X448,
+};
 
 // The NIST curves keep the coordinates of points; the others keep whole strings of octets.
 constexpr bool IsPrimeCurve(CurveId curve) {
@@ -38,9 +50,10 @@ inline constexpr CurveIdRow kCurveIds[] = {
     {32, "1.2.840.10045.3.1.7"}, {48, "1.3.132.0.34"}, {66, "1.3.132.0.35"}, {32, "1.3.101.112"},
     {57, "1.3.101.113"},         {32, "1.3.101.110"},  {56, "1.3.101.111"},
 };
+static_assert(std::size(kCurveIds) == static_cast<std::size_t>(CurveId::Last) + 1);
 
 constexpr bool IsKnownCurve(CurveId curve) {
-    return curve >= CurveId::P256 && curve <= CurveId::X448;
+    return curve >= CurveId::P256 && curve <= CurveId::Last;
 }
 // -1 for an unknown curve.
 constexpr int CurveKeyLength(CurveId curve) {
@@ -51,7 +64,7 @@ constexpr std::string_view OidFromCurveId(CurveId curve) {
     return IsKnownCurve(curve) ? kCurveIds[static_cast<int>(curve)].oid : std::string_view();
 }
 constexpr CurveId CurveIdFromOid(std::string_view oid) {
-    for (int i = 0; i < 7; i++) {
+    for (std::size_t i = 0; i < std::size(kCurveIds); i++) {
         if (kCurveIds[i].oid == oid) {
             return static_cast<CurveId>(i);
         }

@@ -11,6 +11,7 @@ namespace {
 
 // The algorithms of HashObject, in the order of EcIes::Hash.
 constexpr int kHashAlgorithms[] = {0, 3, 2, 7, 4, 8};
+static_assert(std::size(kHashAlgorithms) == static_cast<std::size_t>(EcIes::Hash::Count));
 constexpr int kTripleDesKeyBits = 192;
 constexpr char kUncompressed = 4;
 

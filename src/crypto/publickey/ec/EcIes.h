@@ -23,7 +23,7 @@ public:
     static constexpr int kBadMessage = 1418;
 
     enum class Mode { Aes, TripleDes, Xor };
-    enum class Hash { Sha1, Sha224, Sha256, Sha384, Sha512, Ripemd160 };
+    enum class Hash { Sha1, Sha224, Sha256, Sha384, Sha512, Ripemd160, Count };
 
     // Both sides need the same ones.
     struct Settings {

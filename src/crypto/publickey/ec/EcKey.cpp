@@ -19,6 +19,7 @@ constexpr DerivationRow kDerivations[] = {
     {0, false}, {2, false}, {7, false}, {4, false}, {10, false}, {9, false},
     {1, false}, {0, true},  {2, true},  {7, true},  {4, true},   {1, true},
 };
+static_assert(std::size(kDerivations) == static_cast<std::size_t>(KeyDerivation::TlsPrf));
 
 const DerivationRow& DerivationOf(int kind) {
     return kDerivations[kind >= 0 && kind < std::ssize(kDerivations) ? kind : 0];

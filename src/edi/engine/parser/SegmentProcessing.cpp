@@ -37,6 +37,7 @@ int EdiParser::ProcessSegment(EdiSegment& segment) {
         &EdiParser::ProcessGroupTrailer,      &EdiParser::ProcessInterchangeTrailer,
         &EdiParser::ProcessDataSegment,
     };
+    static_assert(std::size(kSteps) == static_cast<std::size_t>(Envelope::None) + 1);
     // Segments that are built on the way are not those that the cursor has checked.
     const int structureFindings = std::exchange(structureFindings_, -1);
     segment.SetNumber(static_cast<int>(++envelope_.segmentNumber));

@@ -78,6 +78,7 @@ Envelope EdiStandard::Classify(std::string_view tag) const {
 
 int EdiStandard::ClassifyEnvelopeTag(const EdiSegment& segment) const {
     static constexpr int kNumbers[] = {4, 11, 6, 9, 10, 5, 7};
+    static_assert(std::size(kNumbers) == static_cast<std::size_t>(Envelope::None) + 1);
     return kNumbers[static_cast<std::size_t>(Classify(segment.Tag()))];
 }
 
