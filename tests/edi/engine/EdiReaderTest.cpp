@@ -307,6 +307,7 @@ TEST(EdiReaderTest, NothingOfADocumentReachesTheNextOne) {
         {StandardId::Edifact, "UNA:+.?*'" + unb + "UNT+2+1'UNZ+7+1'", 1099, "UNA:+.? '" + order},
         {StandardId::Hl7, msh + "ZZZ|secret\r", 1099, msh + "EVN|1\rPID|1\r"},
         {StandardId::Hl7, msh + "EVN|\\F\\" + msh, 1102, msh + "EVN|1\rPID|1\r"},
+        {StandardId::Vda, "51102a\n51902b\n", 1099, "51102a\n51202b\n51902c\n"},
     };
     for (const auto& c : kCases) {
         SCOPED_TRACE(c.first + " " + c.setting);
@@ -315,6 +316,7 @@ TEST(EdiReaderTest, NothingOfADocumentReachesTheNextOne) {
             TestReader reader;
             ASSERT_EQ(reader.SelectStandard(static_cast<int>(c.standard)), 0);
             reader.AddSchema("MSH EVN PID", "2.5", "ADT_A01");
+            reader.AddSchema("511 512 519", "02", "511");
             reader.SetBuildDom(3);
             reader.Configure("StrictSchemaValidation=Fail");
             if (&texts == &read[0]) {

@@ -92,6 +92,7 @@ int EdiParser::BeginParse() {
 void EdiParser::PassRefusedUnit() {
     raw_.clear();
     scanner_.Reset();
+    records_.Reset();
     atSegmentStart_ = true;
     envelope_.transactionRefused = envelope_.transactionOpen;
 }
