@@ -212,7 +212,11 @@ int IMAP::BeginContent() {
         return fetch_.toFile ? Notify(mail_events::kStartTransfer, mail_events::kReceived) : 0;
     }
     fetch_.text.Clear();
-    RETURN_IF_ERROR(fetch_.toFile && !IsLocalFileOpen() ? ReopenLocalFile() : 0);
+    if (fetch_.toFile && !IsLocalFileOpen()) {
+        RETURN_IF_ERROR(ReopenLocalFile());
+        // The last message is the one that stays, and these are its headers.
+        RETURN_IF_ERROR(options_.includesHeaders ? WriteLocalFile(headerText_.View()) : 0);
+    }
     fetch_.decoder.emplace(
         DecodesTransfer() ? TransferEncodingCode(fetch_.encoding) : TransferEncoding::Binary,
         ConvertsJis(), fetch_.isRange);

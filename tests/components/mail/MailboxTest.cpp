@@ -288,6 +288,12 @@ TEST_F(MailboxTest, TheLastMessageIsOneMessageWhileMailArrives) {
         imap.Set(IMAP_(LOCAL_FILE), folder.At("last"));
         EXPECT_EQ(imap.FetchText(), "0");
         EXPECT_EQ(folder.Content("last"), plain);
+        Append(plain);
+        EXPECT_EQ(imap.Try(IMAP_(DO_NOOP)), "0");
+        imap.Set(IMAP_(MESSAGE_SET), "1:*");  // of several only the last is kept, but whole
+        EXPECT_EQ(imap.FetchText(), "0");
+        EXPECT_EQ(folder.Content("last"), plain);
+        imap.Set(IMAP_(MESSAGE_SET), "*");
         imap.Set(IMAP_(LOCAL_FILE), "");
     }
 }
