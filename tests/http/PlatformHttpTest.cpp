@@ -69,22 +69,24 @@ TEST(PlatformHttpTest, FailuresHaveItsOwnNumbers) {
               "151 HTTP protocol error. Invalid request.");
 }
 
-// A setting that it ignored sent login and payload in the clear, or past the proxy.
+// A setting that it ignored sent login and payload in the clear, past the proxy, or to another
+// host.
 TEST(PlatformHttpTest, ObeysTheSettingsOfTheOtherPath) {
     for (const bool onWorker : {false, true}) {
         ReplyServer proxy({"HTTP/1.1 200 Go on\r\n\r\n", Reply("200 OK")});
         TestClient client;
         for (const std::string setting :
-             {"FirewallHost=127.0.0.1", "FirewallType=1", "FirewallUser=fw", "Authorization=Key k",
-              "HttpCookies=a=b", "UseChunkedEncoding=True", "AllowHTTPCompression=0"}) {
+             {"CodePage=1250", "FirewallHost=127.0.0.1", "FirewallType=1", "FirewallUser=fw",
+              "Authorization=Key k", "HttpCookies=a=b", "UseChunkedEncoding=True",
+              "AllowHTTPCompression=0"}) {
             client.Set(setting);
         }
         client.Firewall().port = proxy.Port();
         client.Request().range = "1-";
         client.Http().useWinInet = onWorker;
         ASSERT_EQ(client.SetPostData("data"), 0);
-        EXPECT_EQ(client.Run(HttpAction::Post, "http://127.0.0.1:1/p"), "0") << onWorker;
-        EXPECT_TRUE(Contains(proxy.Request(0), "CONNECT 127.0.0.1:1 "));
+        EXPECT_EQ(client.Run(HttpAction::Post, "http://a\xB3.example:1/p"), "0") << onWorker;
+        EXPECT_TRUE(Contains(proxy.Request(0), "CONNECT xn--a-ela.example:1 "));
         EXPECT_TRUE(Contains(proxy.Request(0), "Proxy-Authorization: Basic Znc6"));  // "fw:"
         const std::string request = proxy.Request(1);
         for (const char* line : {"Authorization: Key k\r\n", "Cookie: a=b\r\n",

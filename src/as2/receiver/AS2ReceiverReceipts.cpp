@@ -216,6 +216,7 @@ int AS2Receiver::MailReceipt(const std::string& addresses, std::string_view cont
     }
     SMTP client;
     client.SetOwner(*this);
+    client.SetCodePage(GetCodePage());
     const auto send = [&] {
         ByteString wireForm;
         RETURN_IF_ERROR(wireForm.AppendDotStuffed(content));

@@ -107,6 +107,7 @@ int PlatformHttpWorker::CopySocketSettings() {
     if (!client_.LocalBinding(client_.GetFamily()).IsUnspecified()) {
         job_.localHost = client_.GetLocalHost();
     }
+    job_.codePage = client_.GetCodePage();
     const SocketSettings::Values& settings = client_.Settings();
     job_.usesSystemSspi = settings.useSystemSspi;
     job_.extendedProtection = settings.extendedProtection;

@@ -102,6 +102,7 @@ void WorkerClient::RunRequest() {
 int WorkerClient::TakeSettings() {
     SetTimeout(0, true);  // the caller's wait has the deadline
     SetLogLevel(0);
+    SetCodePage(job_.codePage);
     Choices() = job_.order;
     Http().keepAlive = true;
     Http().allowCompression = false;

@@ -18,6 +18,7 @@ struct WorkerJob {
     FirewallSettings firewall;
     std::string proxyExceptions;
     std::string localHost;  // empty: any
+    std::uint32_t codePage = 0;
     ByteString kerberosSpn;
     bool usesSystemSspi = true;
     bool extendedProtection = true;
