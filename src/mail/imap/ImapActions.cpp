@@ -301,7 +301,14 @@ int IMAP::Store(std::string_view sign, std::string_view flags) {
 int IMAP::Copy() {
     std::string target;
     RETURN_IF_ERROR(QuoteMailboxName(asked_.mailbox, target));
-    return SendTaggedCommand(OnMessages("COPY", asked_.messageSet) + target);
+    const std::string set = asked_.messageSet;
+    RETURN_IF_ERROR(SendTaggedCommand(OnMessages("COPY", set) + target));
+    // By UID, servers answer OK for messages that are gone, and copy nothing.
+    if (!options_.uidMode || CountNamed(set) == 0 || !CopiedUids(reader_.Response()).empty()) {
+        return 0;
+    }
+    RETURN_IF_ERROR(SendSearch("UID SEARCH UID " + set));
+    return found_.empty() ? ReportFailure(kMessageGone) : 0;
 }
 
 int IMAP::Move() {

@@ -378,6 +378,11 @@ TEST_F(MailboxTest, NothingPassesForDoneThatTheServerIgnores) {
         EXPECT_EQ(imap.FetchText(), "311 The message or part does not exist.");
     }
     EXPECT_EQ(folder.Content("old"), "old content");
+    // By UID, nothing is copied, and the server says OK.
+    ASSERT_EQ(imap.Select("3"), "0");
+    for (const int method : {IMAP_(DO_COPY_TO_MAILBOX), IMAP_(DO_MOVE_TO_MAILBOX)}) {
+        EXPECT_EQ(imap.Try(method), "311 The message or part does not exist.");
+    }
 }
 
 TEST_F(MailboxTest, ManagesMailboxesAndRights) {
