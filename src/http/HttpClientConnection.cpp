@@ -67,10 +67,10 @@ void HttpClient::UseSystemProxy(bool on) {
 
 HttpClient::Route HttpClient::ChooseRoute() {
     if (order_.proxyServer.empty() ||
-        (order_.usesSystemProxy &&
-         IsSystemProxyBypassed(order_.url.host, order_.url.port, order_.url.scheme)) ||
+        (order_.usesSystemProxy && IsSystemProxyBypassed(order_.url.host, order_.url.port,
+                                                         order_.url.scheme, GetCodePage())) ||
         IsProxyException(ChosenProxyExceptions(), order_.url.host, order_.url.port,
-                         order_.url.scheme)) {
+                         order_.url.scheme, GetCodePage())) {
         return Route::Direct;
     }
     // Else the proxy would read the message, and nobody would check the server's certificate.

@@ -3,9 +3,19 @@
 #include <string>
 
 #include "platform/network/user_proxy.h"
+#include "runtime/codec/Punycode.h"
+#include "runtime/text/CharacterSets.h"
 #include "runtime/text/TextHelpers.h"
 
 namespace {
+
+// Either side may have an international name in its ASCII form.
+std::string ComparableName(std::string_view text, std::uint32_t codePage) {
+    ByteString ascii;
+    return IsSevenBit(text) || AppendIdnHostName(ascii, text, codePage) != 0
+               ? LowerCased(text)
+               : std::string(ascii.View());
+}
 
 // Not WildcardMatch: the brackets of an IPv6 address are no set.
 bool MatchesHost(std::string_view pattern, std::string_view host) {
@@ -34,14 +44,14 @@ bool MatchesPort(std::string_view entry, int port) {
 }  // namespace
 
 bool IsProxyException(std::string_view list, std::string_view host, int port,
-                      std::string_view scheme) {
-    const std::string name = LowerCased(Trimmed(host));
+                      std::string_view scheme, std::uint32_t codePage) {
+    const std::string name = ComparableName(Trimmed(host), codePage);
     std::string prefix = LowerCased(Trimmed(scheme));
     if (!prefix.empty() && !prefix.ends_with("://")) {
         prefix += "://";
     }
     while (!list.empty()) {
-        const std::string entry = LowerCased(Trimmed(TakeUntil(list, ';')));
+        const std::string entry = ComparableName(Trimmed(TakeUntil(list, ';')), codePage);
         if (!entry.empty() && (entry == prefix || MatchesPort(entry, port) || name.empty() ||
                                MatchesHost(entry, name))) {
             return true;
@@ -50,6 +60,8 @@ bool IsProxyException(std::string_view list, std::string_view host, int port,
     return false;
 }
 
-bool IsSystemProxyBypassed(std::string_view host, int port, std::string_view scheme) {
-    return IsProxyException(platform::ReadUserProxy().exceptions, host, port, scheme);
+bool IsSystemProxyBypassed(std::string_view host, int port, std::string_view scheme,
+                           std::uint32_t codePage) {
+    return IsProxyException(platform::ReadUserProxy().exceptions, ComparableName(host, codePage),
+                            port, scheme);
 }

@@ -86,7 +86,7 @@ bool IsProxyBypassed(TcpSocket& socket) {
     const std::string_view host = socket.RemoteHostName();
     const int port = socket.GetRemotePort();
     return (socket.ConnectionProxy().GetAutoDetect() && IsSystemProxyBypassed(host, port)) ||
-           IsProxyException(socket.ChosenProxyExceptions(), host, port);
+           IsProxyException(socket.ChosenProxyExceptions(), host, port, {}, socket.GetCodePage());
 }
 
 int CreateProxyHandshake(TcpSocket& socket, std::unique_ptr<ProxyHandshake>& handshake) {

@@ -118,7 +118,8 @@ TEST(ProxyHandshakeTest, RefusesHostsThatWouldChangeTheRequest) {
 }
 
 TEST(ProxyExceptionsTest, MatchesSchemesPortsAndPatterns) {
-    const char* list = " *.Example.com ; 10.0.0.1;8080;;FTP://;a*b*a;[::1]";
+    const char* list =
+        " *.Example.com ; 10.0.0.1;8080;;FTP://;a*b*a;[::1];*.bücher.test;xn--mller-kva.test";
     static constexpr struct {
         const char* host;
         int port;
@@ -136,6 +137,8 @@ TEST(ProxyExceptionsTest, MatchesSchemesPortsAndPatterns) {
         {"ab", 1, "", false},
         {"[::1]", 1, "", true},
         {"1", 1, "", false},
+        {"www.xn--bcher-kva.test", 1, "", true},  // as a socket knows the name
+        {"müller.test", 1, "", true},
         {"", 0, "", true},
     };
     for (const auto& c : kCases) {
