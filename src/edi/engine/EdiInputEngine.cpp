@@ -83,6 +83,9 @@ void EdiInputEngine::ResetParseState() {
 int EdiInputEngine::CheckEndOfInput() {
     RETURN_IF_ERROR(CheckBusy());
     if (!SkipFiller(parser_.GetPendingText()).empty()) {
+        if (!Standard().HasTransactionTrailer()) {
+            parser_.EndPendingText();  // as the message ends here
+        }
         return ReportFailure(kIncompleteSegment);
     }
     // What has no trailer ends here. Only its schema can tell that it is not complete.

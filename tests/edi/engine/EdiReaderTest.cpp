@@ -307,6 +307,9 @@ TEST(EdiReaderTest, NothingOfADocumentReachesTheNextOne) {
         {StandardId::Edifact, "UNA:+.?*'" + unb + "UNT+2+1'UNZ+7+1'", 1099, "UNA:+.? '" + order},
         {StandardId::Hl7, msh + "ZZZ|secret\r", 1099, msh + "EVN|1\rPID|1\r"},
         {StandardId::Hl7, msh + "EVN|\\F\\" + msh, 1102, msh + "EVN|1\rPID|1\r"},
+        // Cut off in a segment and in a header, which CheckEndOfInput has told.
+        {StandardId::Hl7, msh + "EVN|secr", 0, msh + "EVN|1\rPID|1\r"},
+        {StandardId::Hl7, "MSH/^~\\&/sec", 0, msh + "EVN|1\rPID|1\r"},
         {StandardId::Vda, "51102a\n51902b\n", 1099, "51102a\n51202b\n51902c\n"},
     };
     for (const auto& c : kCases) {
@@ -325,6 +328,7 @@ TEST(EdiReaderTest, NothingOfADocumentReachesTheNextOne) {
                                 reader.Configure(c.setting) != "1100");
                 };
                 EXPECT_EQ(reader.ParseText(c.first), c.code) << reader.LastErrorText();
+                (void)reader.CheckEndOfInput();
             }
             reader.handler = [&](std::string_view event) {
                 if (event == "StartTransaction" || event == "Segment") {

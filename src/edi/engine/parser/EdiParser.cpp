@@ -64,6 +64,7 @@ void EdiParser::ResetState() {
     serviceStringRead_ = false;
     delimitersKnown_ = false;
     insideByte_ = false;
+    pendingTextEnded_ = false;
     bytesDone_ = 0;
     scanner_.Reset();
     tokenizer_.Reset();
@@ -87,10 +88,13 @@ int EdiParser::BeginParse() {
     return code;
 }
 
-// What ended the last call with a failure is lost: its text is no part of the next segment, and
-// what its message lacks for it is no fault of the next one.
+// What ended the last call with a failure is lost, and so is what the end of the input has cut off:
+// its text is no part of the next segment, and what its message lacks for it is no fault of the
+// next one.
 void EdiParser::PassRefusedUnit() {
     raw_.clear();
+    held_.clear();
+    ForgetHeader();
     scanner_.Reset();
     records_.Reset();
     atSegmentStart_ = true;
@@ -98,8 +102,9 @@ void EdiParser::PassRefusedUnit() {
 }
 
 int EdiParser::Feed(std::string_view block) {
-    if (insideByte_ && !block.empty()) {
+    if ((insideByte_ || pendingTextEnded_) && !block.empty()) {
         PassRefusedUnit();
+        pendingTextEnded_ = false;
     }
     insideByte_ = false;
     while (!held_.empty() && !block.empty()) {

@@ -69,6 +69,8 @@ public:
     const std::string& FullSegment() const { return raw_; }
     // What was read and belongs to no segment yet.
     std::string GetPendingText() const { return raw_ + held_; }
+    // What is fed from now on belongs to another input.
+    void EndPendingText() { pendingTextEnded_ = true; }
     // Whether a message is open that has no trailer in the data, and its schema still requires
     // something.
     bool MessageIsIncomplete() const;
@@ -206,6 +208,7 @@ private:
     bool bodyBegun_ = false;
     bool delimitersKnown_ = false;
     bool insideByte_ = false;
+    bool pendingTextEnded_ = false;
     std::uint64_t bytesDone_ = 0;
 
     HeaderLookahead lookahead_;
