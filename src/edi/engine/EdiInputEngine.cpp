@@ -114,7 +114,8 @@ int EdiInputEngine::EndOpenMessage() {
 void EdiInputEngine::NoteCutOff(Envelope level) {
     cutOff_.transaction |= transactionOpen_;
     cutOff_.group |= groupOpen_ && level <= Envelope::GroupHeader;
-    cutOff_.interchange |= interchangeOpen_ && level == Envelope::InterchangeHeader;
+    cutOff_.interchange |= interchangeOpen_ && level == Envelope::InterchangeHeader &&
+                           Standard().HasInterchangeTrailer();
 }
 
 // --- What the parser reports ---

@@ -307,6 +307,7 @@ TEST(EdiReaderTest, NothingOfADocumentReachesTheNextOne) {
         {StandardId::Edifact, "UNA:+.?*'" + unb + "UNT+2+1'UNZ+7+1'", 1099, "UNA:+.? '" + order},
         {StandardId::Hl7, msh + "ZZZ|secret\r", 1099, msh + "EVN|1\rPID|1\r"},
         {StandardId::Hl7, msh + "EVN|\\F\\" + msh, 1102, msh + "EVN|1\rPID|1\r"},
+        {StandardId::Hl7, msh + "EVN|1\rMSH|^~\\&|A\r", 1102, msh + "EVN|1\rPID|1\r"},
         // Cut off in a segment and in a header, which CheckEndOfInput has told.
         {StandardId::Hl7, msh + "EVN|secr", 0, msh + "EVN|1\rPID|1\r"},
         {StandardId::Hl7, "MSH/^~\\&/sec", 0, msh + "EVN|1\rPID|1\r"},
@@ -341,6 +342,7 @@ TEST(EdiReaderTest, NothingOfADocumentReachesTheNextOne) {
             ASSERT_EQ(c.resets ? reader.Reset() : 0, 0);
             reader.SetBuildDom(3);
             EXPECT_EQ(reader.ParseText(c.next), 0) << reader.LastErrorText();
+            EXPECT_EQ(reader.CheckEndOfInput(), 0) << reader.LastErrorText();
         }
         EXPECT_NE(read[1], "");
         EXPECT_EQ(read[0], read[1]);
