@@ -77,6 +77,10 @@ int KerberosClient::ConfigKeytab(const ConfigSetting& request, ByteString& reply
     if (request.isQuery) {
         return reply.Assign(keytab.FileName());
     }
+    if (request.value.IsEmpty()) {
+        keytab = {};
+        return 0;
+    }
     if (const int code = keytab.Load(request.value.View(), GetCodePage()); code != 0) {
         return ReportFailure(code, {"Could not read the keytab file ", request.value.View(), ".",
                                     FileCauseInBrackets()});

@@ -192,6 +192,12 @@ TEST_F(KerberosClientTest, TheKeytabOfAnotherPrincipalNamesTheService) {
     client_.SetUser("account@EXAMPLE.TEST");
     client_.SetSpn("HTTP/unknown");
     EXPECT_EQ(LogIn(), "account@EXAMPLE.TEST");
+
+    // Once it is taken away, the password counts again.
+    Config("KeytabFile=");
+    client_.SetUser(kAlice);
+    client_.SetSpn("HTTP/localhost");
+    EXPECT_EQ(LogIn(), kAlice);
 }
 
 TEST_F(KerberosClientTest, MakesTheUsualSaltWhenTheKdcNamesNone) {
