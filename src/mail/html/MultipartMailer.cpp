@@ -1,5 +1,6 @@
 #include "mail/html/MultipartMailer.h"
 
+#include <algorithm>
 #include <new>
 #include <utility>
 
@@ -15,8 +16,25 @@
 namespace {
 
 constexpr Failure kNoTempFile{170, "Can't create temp file."};
+constexpr Failure kLoneLineEnd{
+    161, "The attachment has a lone CR or LF, which its transfer encoding does not carry."};
 constexpr std::size_t kReadSize = 65536;
 constexpr std::string_view kPreamble = "\r\nThis is a message encoded in MIME format.\r\n\r\n";
+
+// Finds a CR or LF alone, in any cutting. Servers make a blank or a CR LF of it.
+class LineEndCheck {
+public:
+    // False once there was one.
+    bool Pass(std::string_view bytes) {
+        return std::ranges::all_of(
+            bytes, [this](char c) { return std::exchange(followsCr_, c == '\r') == (c == '\n'); });
+    }
+    // The same at the end of the text.
+    bool PassEnd() const { return !followsCr_; }
+
+private:
+    bool followsCr_ = false;
+};
 
 // Takes a message that is built into a file without a name, so that no killed process leaves it.
 class SpoolStream final : public HostStream {
@@ -235,32 +253,31 @@ int MultipartMailer::SetAttachmentPart(MimeMessage& mixed, int index,
         return 0;
     }
     RETURN_IF_ERROR(mixed.SetPartEncoding(index, StrToInt(attachment.encoding.Data())));
-    return CarriesAttachment(attachment, mixed.GetPartEncoding(index))
-               ? 0
-               : mixed.ReportFailure(kLongMailLine);
+    return CarriesAnyLine(mixed.GetPartEncoding(index)) ? 0 : CheckUnencoded(mixed, attachment);
 }
 
 // A file that cannot be read fails when the message is built.
-bool MultipartMailer::CarriesAttachment(const MailAttachment& attachment,
-                                        TransferEncoding encoding) const {
-    if (CarriesAnyLine(encoding) || !attachment.data.IsEmpty()) {
-        return CarriesAnyLine(encoding) || !HasLongLine(attachment.data.View());
-    }
+int MultipartMailer::CheckUnencoded(MimeMessage& mixed, const MailAttachment& attachment) const {
+    LineLengthCheck lengths;
+    LineEndCheck lineEnds;
+    const auto check = [&](std::string_view bytes) {
+        RETURN_IF_ERROR(lengths.Pass(bytes) ? 0 : mixed.ReportFailure(kLongMailLine));
+        return lineEnds.Pass(bytes) ? 0 : mixed.ReportFailure(kLoneLineEnd);
+    };
     ByteString path;
     File file;
-    if (PathToUtf8(attachment.file.View(), GetCodePage(), path) != 0 ||
-        file.OpenRead(path.View()) != 0) {
-        return true;
-    }
-    LineLengthCheck check;
-    std::string block(kReadSize, '\0');
-    for (std::int64_t count = 0;
-         file.Read(block.data(), std::ssize(block), count) == 0 && count > 0;) {
-        if (!check.Pass({block.data(), static_cast<std::size_t>(count)})) {
-            return false;
+    if (!attachment.data.IsEmpty()) {
+        RETURN_IF_ERROR(check(attachment.data.View()));
+    } else if (PathToUtf8(attachment.file.View(), GetCodePage(), path) == 0 &&
+               file.OpenRead(path.View()) == 0) {
+        std::string block(kReadSize, '\0');
+        for (std::int64_t count = 0;
+             file.Read(block.data(), std::ssize(block), count) == 0 && count > 0;) {
+            RETURN_IF_ERROR(check({block.data(), static_cast<std::size_t>(count)}));
         }
     }
-    return check.PassEnd();
+    RETURN_IF_ERROR(lengths.PassEnd() ? 0 : mixed.ReportFailure(kLongMailLine));
+    return lineEnds.PassEnd() ? 0 : mixed.ReportFailure(kLoneLineEnd);
 }
 
 // --- Settings ---

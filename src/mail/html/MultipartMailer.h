@@ -64,7 +64,7 @@ private:
     int BuildMixed(MimeMessage& mixed, const MimeMessage& entity);
     int SetAttachmentPart(MimeMessage& mixed, int index, const MailAttachment& attachment) const;
     int UseHeadersOf(const MimeMessage& mime);
-    bool CarriesAttachment(const MailAttachment& attachment, TransferEncoding encoding) const;
+    int CheckUnencoded(MimeMessage& mixed, const MailAttachment& attachment) const;
 
     int CheckAttachmentSetting(const ConfigSetting& request);
     template <auto kField>

@@ -159,6 +159,19 @@ TEST(SmtpTest, AStrictServerTakesAnyText) {
     mailer.Config("AttachmentText[0]=" + Repeat("41", 999));
     mailer.Config("AttachmentEncoding[0]=3");
     EXPECT_EQ(mailer.Send(), tooLong);
+    // Sent as they are, these would arrive as something else.
+    for (const char* bytes : {"410A42", "410D42", "410D0A420D"}) {
+        mailer.Config(std::string("AttachmentText[0]=") + bytes);
+        for (const char* encoding : {"0", "3", "4"}) {
+            mailer.Config(std::string("AttachmentEncoding[0]=") + encoding);
+            EXPECT_EQ(
+                mailer.Send(),
+                "161 The attachment has a lone CR or LF, which its transfer encoding does not "
+                "carry.");
+        }
+    }
+    mailer.Config("AttachmentText[0]=410D0A42");
+    EXPECT_EQ(mailer.Send(), "0");
 }
 
 TEST(SmtpTest, SpeaksEachCommand) {
