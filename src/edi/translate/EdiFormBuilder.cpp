@@ -95,6 +95,12 @@ int EdiFormBuilder::Close() {
     }
 }
 
+bool EdiFormBuilder::IsBinaryOpen() const {
+    const EdiStandard* inner = standard_.GetInnerStandard();
+    const int binary = inner == nullptr || inner->HasPackages() ? 0 : inner->BinaryElementOf(tag_);
+    return binary != 0 && elements_.OpenElement() == binary;
+}
+
 int EdiFormBuilder::AddText(std::string_view text) {
     const bool isUnderstood =
         Current() == Scope::Part ? elements_.AddText(text) : Trimmed(text).empty();

@@ -64,6 +64,8 @@ public:
     bool HasTag() const { return !tag_.empty(); }
     void SetTag(std::string_view tag) { tag_.assign(tag); }
     FormElements& Elements() { return elements_; }
+    // Whether the open part is the one that X12 reads by its length.
+    bool IsBinaryOpen() const;
     // Outside parts only blanks are understood.
     [[nodiscard]] int AddText(std::string_view text);
 

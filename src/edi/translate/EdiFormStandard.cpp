@@ -95,9 +95,12 @@ bool EdiFormStandard::HoldsAsText(std::string_view bytes) const {
     if (!IsTextOfCodePage(bytes, platform::ResolveCodePage(CodePage()))) {
         return false;
     }
-    // Readers of XML cut the blanks around a value.
-    return Id() != StandardId::XmlInput ||
-           (Trimmed(bytes).size() == bytes.size() && std::ranges::all_of(bytes, IsCharacterOfXml));
+    if (Id() != StandardId::XmlInput) {
+        return true;
+    }
+    // Readers of XML cut the blanks around a value, unless the element before it tells its length.
+    return (!inner_->HasPackages() || Trimmed(bytes).size() == bytes.size()) &&
+           std::ranges::all_of(bytes, IsCharacterOfXml);
 }
 
 int EdiFormStandard::EncodeBinary(std::string_view bytes, ByteString& out) const {

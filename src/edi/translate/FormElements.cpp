@@ -61,11 +61,32 @@ bool FormElements::Close() {
     open_.pop_back();
     Part& part = parts_[index];
     part.end = parts_.size();
+    if (part.isBinary && !part.isEncoded && part.children == 0) {
+        CutBlanks(index);
+    }
     if (part.isEncoded && !Decode(part)) {
         return false;
     }
     part.isComposite = part.isComposite || (part.children > 0 && !IsCodeWithDescription(index));
     return open_.size() < 2 || !HasParts(index);  // a sub-component has none
+}
+
+int FormElements::OpenElement() const {
+    int number = 1;
+    for (std::size_t i = 0; i < open_.front(); i = parts_[i].end) {
+        ++number;
+    }
+    return open_.size() == 1 ? number : 0;
+}
+
+void FormElements::CutBlanks(std::size_t binary) {
+    Part& part = parts_[binary];
+    const std::string text(TextOf(binary));
+    if (binary == 0 || Trimmed(TextOf(binary - 1)) != std::to_string(text.size())) {
+        const std::string_view kept = Trimmed(text);
+        texts_.replace(part.name + part.nameLength, part.textLength, kept);
+        part.textLength = kept.size();
+    }
 }
 
 // The text of a part without children is the last of all.

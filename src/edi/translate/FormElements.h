@@ -24,6 +24,11 @@ public:
     void MarkSeparate() { parts_[open_.back()].isSeparate = true; }
 
     void MarkEncoded() { parts_[open_.back()].isEncoded = true; }  // its text is base64
+    // The element before it tells its length: blanks around it that are not counted are cut.
+    void MarkBinary() { parts_[open_.back()].isBinary = true; }
+    bool IsBinary() const { return parts_[open_.back()].isBinary; }
+    // The number of the open element. 0 inside one.
+    int OpenElement() const;
 
     // --- When all are closed ---
     // Adds them to an empty segment, one behind the other. With a definition, a part that has the
@@ -43,6 +48,7 @@ private:
         bool isComposite = false;
         bool isSeparate = false;
         bool isEncoded = false;
+        bool isBinary = false;
     };
     using Definitions = std::vector<SchemaElement>;
 
@@ -54,6 +60,7 @@ private:
                 parts_[part].textLength};
     }
     bool Decode(Part& part);
+    void CutBlanks(std::size_t binary);
     std::string_view ValueOf(std::size_t part) const;
     bool IsCodeWithDescription(std::size_t part) const;
     bool HasParts(std::size_t part) const {

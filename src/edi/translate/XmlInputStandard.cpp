@@ -122,10 +122,11 @@ int XmlInputStandard::OnEvalEntity(std::string_view name, std::string_view& valu
 
 // To the parser a comment or CDATA section ends a text, but the value goes on.
 int XmlInputStandard::OnIgnorableWhitespace(std::string_view text) {
-    if (KeepsBlanks()) {
+    const bool isInPart = builder_.Current() == Scope::Part;
+    if (KeepsBlanks() || (isInPart && builder_.Elements().IsBinary())) {
         return OnText(text);
     }
-    if (builder_.Current() == Scope::Part && builder_.Elements().HasText()) {
+    if (isInPart && builder_.Elements().HasText()) {
         blanks_.append(text);
     }
     return 0;
@@ -152,6 +153,9 @@ std::string_view XmlInputStandard::Attribute(std::string_view name) const {
 
 int XmlInputStandard::OpenPart(std::string_view name) {
     RETURN_IF_ERROR(builder_.Open(Scope::Part, name));
+    if (!KeepsBlanks() && builder_.IsBinaryOpen()) {
+        builder_.Elements().MarkBinary();
+    }
     if (source_->GetAttributeCount() == 0) {
         return 0;
     }

@@ -300,9 +300,8 @@ TEST(TranslatorTest, BinaryElementsComeBackOrAreRefused) {
         std::string_view bytes;
         int xml, json;
     } kCases[] = {
-        {"%PDF~1.7~", 0, 0},
-        {{"%PDF\0~1.7~", 10}, 1014, 0},  // XML has no NUL
-        {"\xC3\xBC*\xC3\xBC", 0, 0},
+        {"%PDF~1.7~", 0, 0},         {{"%PDF\0~1.7~", 10}, 1014, 0},  // XML has no NUL
+        {"\xC3\xBC*\xC3\xBC", 0, 0}, {"\r\n--part~\r\n\r\na <b>\n ", 0, 0}, {" \n", 0, 0},
         {"%PDF\xFF~", 1014, 1014},  // no text in UTF-8
     };
     for (const auto& c : kCases) {
@@ -319,6 +318,18 @@ TEST(TranslatorTest, BinaryElementsComeBackOrAreRefused) {
             EXPECT_TRUE(code != 0 || RoundTrip(there, document, form, between) == document);
         }
     }
+}
+
+// Whoever indents a document by hand adds some.
+TEST(TranslatorTest, BlanksOutsideTheLengthAreNoPartOfABinaryElement) {
+    const std::string document = Replaced(kX12Note, "MSG*hello", "BIN*5*he~lo");
+    Translator there;
+    ASSERT_EQ(there.Run(document), 0);
+    Translator back;
+    back.SetInputFormat(kXml);
+    back.SetOutputFormat(kX12);
+    ASSERT_EQ(back.Run(Replaced(there.Output(), "he~lo", "\n  he~lo\n")), 0);
+    EXPECT_NE(back.Output().find("BIN*5*he~lo~"), std::string::npos) << back.Output();
 }
 
 // No reader could know of it, and would take what it hides for a segment.
