@@ -34,6 +34,31 @@ bool IsAddressField(std::string_view name) {
                        [name](std::string_view field) { return EqualsNoCase(field, name); });
 }
 
+int AppendFolded(ByteString& out, std::string_view line) {
+    constexpr int kWidth = 72;
+    const std::string_view text = line.substr(0, line.find_last_not_of(" \t\r\n") + 1);
+    ByteString lines;
+    RETURN_IF_ERROR(FoldHeaderText(lines, text, kWidth));
+    RETURN_IF_ERROR(AppendHeaderText(out, lines.View()));
+    return out.Append("\r\n");
+}
+
+// Servers refuse lines like the "References" of a long exchange, or lose the mail later.
+int FoldLongLines(ByteString& block) {
+    if (!HasLongLine(block.View())) {
+        return 0;
+    }
+    ByteString folded;
+    for (std::string_view rest = block.View(); !rest.empty();) {
+        const std::string_view line =
+            rest.substr(0, std::min(rest.find('\n'), rest.size() - 1) + 1);
+        RETURN_IF_ERROR(HasLongLine(line) ? AppendFolded(folded, line) : folded.Append(line));
+        rest.remove_prefix(line.size());
+    }
+    block = std::move(folded);
+    return 0;
+}
+
 std::string_view WordOf(int code, const std::array<std::string_view, 3>& words) {
     return code >= 1 && code <= 3 ? words[code - 1] : "";
 }
@@ -75,7 +100,8 @@ int MailMessage::BuildHeaders(bool generateId) {
         RETURN_IF_ERROR(AddMimeHeaders());
     }
     RETURN_IF_ERROR(headers.FormatLines(headerText));
-    return headerText.Append(headers.Count() == 0 ? "\r\n" : "\r\n\r\n");
+    RETURN_IF_ERROR(headerText.Append(headers.Count() == 0 ? "\r\n" : "\r\n\r\n"));
+    return FoldLongLines(headerText);
 }
 
 int MailMessage::AddStandardHeaders(bool generateId) {

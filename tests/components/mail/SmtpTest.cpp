@@ -150,8 +150,18 @@ TEST(SmtpTest, AStrictServerTakesAnyText) {
         mailer.Set(HTML_(MESSAGE_TEXT), c.text);
         check(mailer.Send(), c.text, c.onlyHtmlMailer ? c.encoding : "quoted-printable");
     }
-    // What the host says of the body holds, and this server refuses it.
+    // Headers are folded where they have blanks.
     SmtpHost smtp(server.Port());
+    const std::string references = Repeat("<a-long-message-id@mail.example.test> ", 60) + "<b@x>";
+    smtp.Set(SMTP_(OTHER_HEADERS), "References: " + references + "\r\nX-Last: x");
+    EXPECT_EQ(smtp.Send(), "0");
+    EXPECT_EQ(ReadWithPython(server.TakeMail(),
+                             "''.join((m['References'] + m['X-Last']).splitlines()).encode()"),
+              references + "x");
+    smtp.Set(SMTP_(SUBJECT), std::string(998, 'x'));
+    EXPECT_EQ(smtp.Send(), "161 SMTP protocol error. 550 The line is too long.");
+    smtp.Set(SMTP_(SUBJECT), "");
+    // What the host says of the body holds, and this server refuses it.
     smtp.Set(SMTP_(MESSAGE_TEXT), order);
     smtp.Set(SMTP_(OTHER_HEADERS), "Content-Type: application/edi-x12");
     EXPECT_EQ(smtp.Send(), "161 SMTP protocol error. 550 The line is too long.");
