@@ -250,7 +250,12 @@ int MultipartMailer::SetAttachmentPart(MimeMessage& mixed, int index,
         RETURN_IF_ERROR(mixed.SetPartContentType(index, attachment.contentType.View()));
     }
     if (attachment.encoding.IsEmpty()) {
-        return 0;
+        // Mail inside mail may not be encoded (RFC 2046, 5.2.1): many readers would find it empty.
+        MimeMessage trial;
+        return attachment.contentType.EqualsNoCase("message/rfc822") &&
+                       CheckUnencoded(trial, attachment) == 0
+                   ? mixed.SetPartEncoding(index, TransferEncoding::EightBit)
+                   : 0;
     }
     RETURN_IF_ERROR(mixed.SetPartEncoding(index, StrToInt(attachment.encoding.Data())));
     return CarriesAnyLine(mixed.GetPartEncoding(index)) ? 0 : CheckUnencoded(mixed, attachment);

@@ -123,6 +123,9 @@ TEST(HtmlMailerTest, BuildsOnlyTheLevelsThatItNeeds) {
     mailer.Set(HTML_(ATTACHMENT_FILE), folder.Put("a\\b.txt", "exactly this"), 0);
     mailer.Config("AttachmentText[0]=");
     EXPECT_EQ(send("m.get_payload(1).get_content()"), "exactly this");
+    mailer.Set(HTML_(ATTACHMENT_FILE), folder.Put("a.eml", "Subject: inner\r\n\r\n.x\r\n"), 0);
+    mailer.Config("AttachmentType[0]=message/rfc822");
+    EXPECT_EQ(send("m.get_payload(1).get_content()['Subject']"), "inner");
     EXPECT_EQ(mailer.Config("AttachmentText[1]=414"), "error 432");
     EXPECT_EQ(mailer.Call(HTML_(DO_ADD_ATTACHMENT), ""), 0);
     EXPECT_EQ(mailer.Send(), "283 File not found: ");
