@@ -29,7 +29,8 @@ void FTP::PrepareDataConnections() {
     data_.CopyTlsSettings(*this);
     // The host is not asked again about the certificate of the control connection.
     data_.Tls().acceptedCertificate = Tls().presentedCertificate;
-    data_.Firewall() = UsesProxy() ? ConnectionProxy().ForEveryHost() : FirewallSettings();
+    data_.Firewall() = UsesProxy() ? ConnectionProxy().ForEveryHost(GetConnectedAddressText())
+                                   : FirewallSettings();
 }
 
 int FTP::OpenDataConnection() {

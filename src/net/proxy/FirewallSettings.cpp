@@ -1,6 +1,7 @@
 #include "net/proxy/FirewallSettings.h"
 
 #include "platform/network/user_proxy.h"
+#include "platform/system.h"
 #include "runtime/text/TextHelpers.h"
 
 namespace {
@@ -34,7 +35,21 @@ void FirewallSettings::SetFirewallType(int type) {
 
 int FirewallSettings::SetHost(std::string_view text) {
     host_ = text;
-    return static_cast<int>(platform::Resolve(host_, platform::Family::IPv4, &address_));
+    return LookUpHost();
+}
+
+int FirewallSettings::LookUpHost() {
+    const std::uint32_t error = platform::Resolve(host_, platform::Family::IPv4, &address_);
+    resolvedAt_ = error == 0 ? platform::Ticks() : 0;
+    return static_cast<int>(error);
+}
+
+const platform::Address& FirewallSettings::AddressForConnect() {
+    constexpr std::uint64_t kFreshMillis = 1000;
+    if (resolvedAt_ == 0 || platform::Ticks() - resolvedAt_ >= kFreshMillis) {
+        (void)LookUpHost();  // a failure leaves no address
+    }
+    return address_;
 }
 
 std::string FirewallSettings::GetHost() const {

@@ -35,7 +35,8 @@ public:
     // The dotted address; empty when there is none.
     std::string GetHost() const;
     const std::string& HostAsSet() const { return host_; }
-    const platform::Address& HostAddress() const { return address_; }
+    // The name may lead elsewhere by now, so it is looked up again.
+    const platform::Address& AddressForConnect();
 
     // Both keep the first 255 bytes.
     [[nodiscard]] int SetUser(std::string_view text);
@@ -46,20 +47,24 @@ public:
     // Clears host and port. On, it then takes the user's proxy for HTTPS, or else that for SOCKS.
     void SetAutoDetect(bool on);
     bool GetAutoDetect() const { return autoDetect_; }
-    // The same proxy, but without the user's exceptions: for connections that go with another one.
-    FirewallSettings ForEveryHost() const {
+    // The same proxy, but without the user's exceptions: for connections that go with another one,
+    // which has reached it at this address.
+    FirewallSettings ForEveryHost(std::string_view address) const {
         FirewallSettings same = *this;
         same.autoDetect_ = false;
+        (void)same.SetHost(address);
         return same;
     }
 
 private:
+    int LookUpHost();
     bool TakeUserProxy(const std::string& servers, std::string_view key, FirewallType type);
 
     FirewallType type_ = FirewallType::None;
     bool autoDetect_ = false;
     std::string host_;
     platform::Address address_;
+    std::uint64_t resolvedAt_ = 0;
     CopiedSecret user_;
     CopiedSecret password_;
 };

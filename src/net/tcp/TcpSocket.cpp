@@ -311,7 +311,7 @@ int TcpSocket::ChooseTarget(std::unique_ptr<ProxyHandshake>& handshake) {
     if (!viaProxy && !IsRemoteHostResolved()) {
         RETURN_IF_ERROR(ResolveRemoteHost());
     }
-    peer_ = viaProxy ? ConnectionProxy().HostAddress() : *remoteAddress_;
+    peer_ = viaProxy ? ConnectionProxy().AddressForConnect() : *remoteAddress_;
     const int port = viaProxy ? ConnectionProxy().port : remotePort_;
     if (peer_.IsUnspecified()) {
         return ReportFailure(viaProxy ? kNoFirewallHost : kNoRemoteHost);

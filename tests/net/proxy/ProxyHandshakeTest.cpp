@@ -1,3 +1,8 @@
+#include <dlfcn.h>
+#include <netdb.h>
+
+#include <thread>
+
 #include <gtest/gtest.h>
 
 #include "net/proxy/ProxyExceptions.h"
@@ -5,6 +10,19 @@
 #include "net/tcp/TcpSocket.h"
 
 using namespace std::string_literals;
+
+namespace {
+const char* addressOfMover = "127.0.0.2";
+}
+
+// The library's own look-ups come here, ahead of the C library.
+extern "C" int getaddrinfo(const char* node, const char* service, const addrinfo* hints,
+                           addrinfo** out) {
+    static const auto next =
+        reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
+    const bool moves = node != nullptr && node == "mover.test"s;
+    return next(moves ? addressOfMover : node, service, hints, out);
+}
 
 namespace {
 
@@ -115,6 +133,17 @@ TEST(ProxyHandshakeTest, RefusesHostsThatWouldChangeTheRequest) {
     EXPECT_EQ(Create(10, std::string(235, 'h'), std::string(255, 'u'), handshake), 0);
     EXPECT_EQ(Create(10, std::string(236, 'h'), std::string(255, 'u'), handshake), 102);
     EXPECT_EQ(Create(7, "host", "", handshake), 118);
+}
+
+// Whoever had the old address by then got the login.
+TEST(FirewallSettingsTest, ALaterConnectionLooksTheProxyUpAgain) {
+    FirewallSettings proxy;
+    ASSERT_EQ(proxy.SetHost("mover.test"), 0);
+    EXPECT_EQ(proxy.GetHost(), "127.0.0.2");
+    addressOfMover = "127.0.0.3";
+    std::this_thread::sleep_for(std::chrono::milliseconds(1001));
+    EXPECT_EQ(platform::AddressText(proxy.AddressForConnect()), "127.0.0.3");
+    EXPECT_EQ(proxy.ForEveryHost("127.0.0.2").GetHost(), "127.0.0.2");
 }
 
 TEST(ProxyExceptionsTest, MatchesSchemesPortsAndPatterns) {
