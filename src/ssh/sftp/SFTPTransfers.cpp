@@ -125,9 +125,15 @@ void SFTP::StartQueuedTransfers(MakeTransfer make, const SftpTransferOrder& mode
     const auto most = static_cast<std::size_t>(std::max(model.settings.simultaneousTransfers, 1));
     for (; !queue.empty() && transfers_.size() < most && !isAborted_; queue.pop_front()) {
         SftpTransferOrder order = model;
-        order.localFile = std::move(queue.front().local);
-        order.remoteFile = std::move(queue.front().remote);
+        order.localFile = queue.front().local;
+        order.remoteFile = queue.front().remote;
         order.remotePath = JoinPath(order.remoteFile);
+        const auto writesSameFile = [&](const auto& transfer) {
+            return make != MakeSftpDownload && transfer->Order().remotePath == order.remotePath;
+        };
+        if (std::ranges::any_of(transfers_, writesSameFile)) {
+            return;  // side by side they would mix; local files are locked
+        }
         transfers_.push_back(make(*this, std::move(order)));
     }
 }

@@ -236,4 +236,17 @@ TEST_P(SftpFilesTest, TheQueueGoesOnAfterAFailedFile) {
     }
 }
 
+TEST_P(SftpFilesTest, FilesOfTheQueueForOneRemoteFileDoNotMix) {
+    SftpHost& host = *host_;
+    PutRemote("all", "");
+    std::string expected;
+    for (const std::string name : {"a", "b", "c"}) {
+        const std::string content(700000, name[0]);  // more than goes out at once
+        expected += content;
+        host.CallWith(SFTP_DO(QUEUE_FILE), host.folder.Put(name, content).c_str(), "all");
+    }
+    ASSERT_OK(host, Move(SFTP_DO(APPEND), "unused"));
+    EXPECT_TRUE(server_.Folder().Content("all") == expected);
+}
+
 }  // namespace
