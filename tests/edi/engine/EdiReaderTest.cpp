@@ -302,6 +302,9 @@ TEST(EdiReaderTest, NothingOfADocumentReachesTheNextOne) {
         {StandardId::Edifact, order, 0, order, "ComponentDelimiter=*"},
         {StandardId::Edifact, "UNA:+.! '" + order, 0, order, "ComponentDelimiter=*"},
         {StandardId::Edifact, "UNA:+.?*'", 0, order, "ReleaseChar", true},  // cut off
+        // A message without a version
+        {StandardId::Edifact, order, 0,
+         "UNB+UNOA:2+S+R+260709:0930+1'UNH+1+ORDERS'UNT+2+1'UNZ+1+1'"},
         // The trailer is refused, and a segment that the schema lacks.
         {StandardId::Edifact, "UNA:+.?*'" + unb + "UNT+2+1'UNZ+7+1'", 1099, order},
         {StandardId::Edifact, "UNA:+.?*'" + unb + "UNT+2+1'UNZ+7+1'", 1099, "UNA:+.? '" + order},
@@ -333,7 +336,7 @@ TEST(EdiReaderTest, NothingOfADocumentReachesTheNextOne) {
             }
             reader.handler = [&](std::string_view event) {
                 if (event == "StartTransaction" || event == "Segment") {
-                    texts += reader.FullSegment() + ": ";
+                    texts += reader.FullSegment() + reader.Standard().GetVersion().Data() + ": ";
                     for (int i = 0; i < reader.CurrentSegment()->ElementCount(); ++i) {
                         texts.append(reader.CurrentSegment()->GetElement(i).Value()).append(", ");
                     }
@@ -347,6 +350,15 @@ TEST(EdiReaderTest, NothingOfADocumentReachesTheNextOne) {
         EXPECT_NE(read[1], "");
         EXPECT_EQ(read[0], read[1]);
     }
+}
+
+TEST(EdiReaderTest, SegmentsWithoutAHeaderHaveTheUsualDelimiters) {
+    TestReader reader;
+    ASSERT_EQ(reader.SelectStandard(static_cast<int>(StandardId::Hl7)), 0);
+    EXPECT_EQ(reader.ParseText("MSH/^~\\&///////ADT^A01/1/P/2.5\rEVN/1\r"), 0);
+    EXPECT_EQ(reader.CheckEndOfInput(), 0);
+    EXPECT_EQ(reader.ParseText("text\rPID|1|b/c\r"), 0);
+    EXPECT_NE(reader.log.find("Segment PID PID "), std::string::npos) << reader.log;
 }
 
 TEST(EdiReaderTest, StandardsWithoutTrailersNeedNone) {

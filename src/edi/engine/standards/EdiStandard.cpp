@@ -52,6 +52,7 @@ void EdiStandard::Restart() {
 void EdiStandard::BeginInterchange() {
     delimiters_ = delimitersBefore_.value_or(delimiters_);
     delimitersBefore_.reset();
+    version_.Clear();
 }
 
 void EdiStandard::ChangeDelimiters(const EdiDelimiters& delimiters) {

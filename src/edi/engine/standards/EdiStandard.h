@@ -90,7 +90,7 @@ public:
     // Default delimiters, no version, no built-in code lists. Runs before every selection.
     virtual void Restart();
     // No interchange is open, and the next one begins, with its service string if it has one. What
-    // the last one had of delimiters is forgotten.
+    // the last one had of delimiters and versions is forgotten.
     virtual void BeginInterchange();
 
     // --- Envelope tags ---

@@ -8,6 +8,11 @@ void Hl7Standard::Restart() {
     firstHeaderTag_.Clear();
 }
 
+void Hl7Standard::BeginInterchange() {
+    EdiStandard::BeginInterchange();
+    firstHeaderTag_.Clear();
+}
+
 void Hl7Standard::SetDelimiters(const EdiDelimiters& delimiters) {
     delimiters_ = delimiters;
     delimiters_.segmentTerminator = '\r';
@@ -59,7 +64,7 @@ int Hl7Standard::ParseHeader(std::string_view text, EdiSegment& segment, bool& f
     delimiters.repetitionSeparator = read(1);
     delimiters.releaseCharacter = read(2);
     delimiters.subComponentSeparator = read(3);
-    SetDelimiters(delimiters);
+    ChangeDelimiters(delimiters);
 
     // The encoding characters must not be read as delimiters.
     std::string header(tag);

@@ -17,7 +17,7 @@ public:
     Hl7Standard() : EdiStandard(TableOf(StandardId::Hl7)) {}
 
     void Restart() override;
-    void BeginInterchange() override { firstHeaderTag_.Clear(); }
+    void BeginInterchange() override;
     void SetDelimiters(const EdiDelimiters& delimiters) override;
     // Only when the first header was an FHS.
     bool HasInterchangeTrailer() const override;
