@@ -115,13 +115,21 @@ int MailMessage::AddStandardHeaders(bool generateId) {
     if (generateId) {
         RETURN_IF_ERROR(GetMessageId(id));
     }
+    // Of these a mail may have only one (RFC 5322, 3.6), and the host's own is the one that counts.
+    const auto unlessGiven = [this](const ByteString& field, std::string_view name,
+                                    std::string_view made) {
+        HeaderField given;
+        const bool isGiven =
+            FindHeaderField(extraHeaders.View(), name, given) && !given.value.empty();
+        return field.StartsWith("*") && isGiven ? "" : made;
+    };
     const std::pair<std::string_view, std::string_view> fields[] = {
         {"To", to.View()},
         {"From", from.View()},
         {"Subject", subject.View()},
         {"Reply-To", replyTo.View()},
-        {"Date", ResolveDateHeader(true, date)},
-        {"Message-Id", id},
+        {"Date", unlessGiven(date, "Date", ResolveDateHeader(true, date))},
+        {"Message-Id", unlessGiven(messageId, "Message-Id", id)},
         {"Cc", cc.View()},
         {"Disposition-Notification-To", dispositionNotificationTo.View()},
         {"Return-Receipt-To", returnReceiptTo.View()},

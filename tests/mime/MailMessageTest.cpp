@@ -88,6 +88,12 @@ TEST(MailMessageTest, ComposesTheHeadersInOrder) {
     EXPECT_TRUE(std::regex_match(
         mail.headerText.Data(),
         std::regex("Date: .* GMT\r\nMessage-Id: \\*\r\ncontent-type: a/b\r\n\r\n")));
+
+    // The host's own replace what would be made.
+    mail.charset.Clear();
+    mail.extraHeaders = ByteString("Message-ID: <a@x>\r\ndate: today");
+    ASSERT_EQ(mail.BuildHeaders(true), 0);
+    EXPECT_EQ(mail.headerText.View(), "Message-ID: <a@x>\r\ndate: today\r\n\r\n");
 }
 
 TEST(MailMessageTest, MakesAndCompletesMessageIds) {
