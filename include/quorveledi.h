@@ -54,9 +54,13 @@ extern "C" {
 /* Added to the id of a byte property: the bytes are exchanged as UTF-16 text. */
 #define QUORVELEDI_BYTES_AS_WIDE 20000
 
-/* Properties and methods that every component has. */
+/* Every component has these properties. They can only be read: the setting "CodePage" writes the
+ * second one. */
 #define QUORVELEDI_PROPERTY_VERSION 0
 #define QUORVELEDI_PROPERTY_CODE_PAGE 2010
+/* A method of every component, which makes UTF-16 of a text in its code page. It takes two
+ * arguments: the text, with its bytes in lengths[0], and your buffer, with its room in lengths[1].
+ * arguments[2] receives the count of units; with a room of 0, how many there will be. */
 #define QUORVELEDI_METHOD_TO_UTF16 2003
 
 /* The host's event handler: `event` is one of the component's event constants. `parameters` holds
@@ -65,7 +69,15 @@ extern "C" {
  * integers in place, and in/out bytes by its own pointer and size, valid until the next event.
  * Returning anything but 0 reports an error of the handler, which must not throw.
  *
- * Event ids 500 to 506 are requests to a stream that the host serves from its callback. */
+ * Event ids 500 to 506 are requests to a stream that the host serves here. It has given
+ * QUORVELEDI_INT(1) to a method that takes a stream, and parameters[0] points to the id of that
+ * method, an int.
+ *   500  reads into parameters[1], at most lengths[1] bytes; that becomes the count of bytes read
+ *   501  writes the lengths[1] bytes of parameters[1]; that becomes the count of bytes written
+ *   502  seeks by the 64-bit offset at parameters[1], which becomes the new position, from the
+ *        origin at parameters[2], an int
+ *   504  closes
+ *   506  puts the length into the 64-bit integer at parameters[1] */
 typedef int (*QuorvelEDI_Callback)(void* callbackParameter, int event, int parameterCount,
                                    void* parameters[], int lengths[]);
 
