@@ -20,6 +20,7 @@ void JsonInputStandard::RestartDocument() {
     parser_.settings.inputFormat = JsonInputFormat::Sequence;
     parser_.settings.fireEventsOnBrackets = true;
     containers_.clear();
+    key_.clear();
     hasKey_ = false;
     memberEnds_ = false;
     markBytes_ = 0;

@@ -610,6 +610,19 @@ TEST(TranslatorTest, TellsWhatIsWrong) {
     }
 }
 
+TEST(TranslatorTest, AnErrorNamesThePlaceInItsOwnDocument) {
+    Translator translator;
+    for (const auto& [document, place] :
+         {std::pair{"{\"a\":1}", " Line 1, a."}, {"[{}]", " Line 1."}}) {
+        ASSERT_EQ(translator.Reset(), 0);
+        translator.SetInputFormat(kJson);
+        translator.SetOutputFormat(kX12);
+        EXPECT_EQ(translator.Run(document), 1014);
+        const std::string_view message = translator.LastErrorText();
+        EXPECT_TRUE(message.ends_with(place)) << message;
+    }
+}
+
 TEST(TranslatorTest, WritesNothingOutsideAnInterchange) {
     for (const auto& [format, text] : {std::pair{kEdifact, kEdifactNote.substr(9)},
                                        {kEdifact, kEdifactNote},
