@@ -58,6 +58,10 @@ TEST(SegmentProcessingTest, ComparesTrailersWithWhatWasRead) {
         {StandardId::X12,
          isa + "ST*850*01~SE*2*01~ST*850*02~SE*2*02~IEA*1*000000001~" + isa + "IEA*0*000000001~",
          ""},
+        {StandardId::X12,
+         isa + "ST*850*01~SE*2*01~IEA*1*000000001~" + isa + "T*850*01~SE*2~IEA*0*000000001~",
+         "30 ST 000/3/ at 0: The segment ST with tag ST is required, but was not found."
+         "(Error processing segment: T)\n"},
         {StandardId::X12, isa + group + "ST*850*01~SE*2*01~GE*1*7~" + groupEnd,
          "2 GE 000/8/7 at 0: GE01 has an invalid total count number. Actual count was 0\n"
          "5 GE 000/8/7 at 0: GE02 has an invalid control number. Expected value was: \n"},

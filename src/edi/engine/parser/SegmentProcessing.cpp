@@ -120,6 +120,7 @@ int EdiParser::ProcessInterchangeHeader(EdiSegment& segment) {
     envelope_.interchangeOpen = true;
     RETURN_IF_ERROR(listener_.StartInterchange(segment));
     envelope_.groups = 0;
+    envelope_.segments = 0;
     envelope_.transactions = 0;
     envelope_.interchangeControlNumber.Clear();
     return standard_->GetInterchangeControlNumber(segment, envelope_.interchangeControlNumber);
