@@ -187,6 +187,15 @@ TEST(EdiReaderTest, TextInPiecesIsOneDocumentAndTellsHowItEnds) {
         start = end;
     }
     EXPECT_EQ(pieces.log, whole.log);
+
+    // So is HL7 where the host asked too early.
+    TestReader hl7;
+    ASSERT_EQ(hl7.SelectStandard(static_cast<int>(StandardId::Hl7)), 0);
+    hl7.SetBuildDom(3);
+    EXPECT_EQ(hl7.ParseText("MSH|^~\\&|||||||ADT^A01|1|P|2.5\rEVN|one v"), 0);
+    EXPECT_EQ(hl7.CheckEndOfInput(), 1014);
+    EXPECT_EQ(hl7.ParseText("alue\r"), 0);
+    EXPECT_EQ(hl7.CurrentSegment()->GetElement(0).Value(), "one value");
 }
 
 TEST(EdiReaderTest, RemembersWhatNeverGotItsTrailer) {

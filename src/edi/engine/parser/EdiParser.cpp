@@ -102,9 +102,15 @@ void EdiParser::PassRefusedUnit() {
 }
 
 int EdiParser::Feed(std::string_view block) {
-    if ((insideByte_ || pendingTextEnded_) && !block.empty()) {
+    if (block.empty()) {
+        return 0;
+    }
+    std::size_t filler = 0;
+    const bool beginsInput =
+        std::exchange(pendingTextEnded_, false) &&
+        lookahead_.Ask(block, HeaderLookahead::Place::SegmentStart, filler) == Answer::Header;
+    if (insideByte_ || beginsInput) {
         PassRefusedUnit();
-        pendingTextEnded_ = false;
     }
     insideByte_ = false;
     while (!held_.empty() && !block.empty()) {
