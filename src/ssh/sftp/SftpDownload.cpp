@@ -44,7 +44,10 @@ private:
     SftpOpenMode OpenMode() const override { return SftpOpenMode::Read; }
     int OnOpened(const SftpAttributes& remote) override;
     int Move(bool& isComplete) override;
-    bool CanMove() const override { return reads_.empty() || reads_.front().request.IsAnswered(); }
+    bool CanMove() const override {
+        return lengthCheck_.IsSent() ? lengthCheck_.IsAnswered()
+                                     : reads_.empty() || reads_.front().request.IsAnswered();
+    }
     int CloseLocalSide(bool succeeded) override;
     void AfterEnd() override;
 
@@ -53,6 +56,7 @@ private:
     std::size_t ReadDepth() const;
     void SendReads();
     int TakeRead(bool& isComplete);
+    int TakeLength(bool& isComplete);
     void FillGap(std::uint32_t received, std::uint32_t asked);
     int Deliver(std::string_view bytes, bool isLast);
     int Store(std::string_view bytes);
@@ -61,6 +65,7 @@ private:
     DownloadFile file_;
     LineEndConverter converter_;
     SftpAttributes remote_;
+    SftpRequest lengthCheck_;   // after an early end
     std::deque<Read> reads_;    // without gaps, from `offset_` to `askedUpTo_`
     std::uint64_t offset_ = 0;  // of the next byte to store
     std::uint64_t askedUpTo_ = 0;
@@ -138,7 +143,7 @@ void SftpDownload::SendReads() {
         std::ranges::find_if(reads_, [](const Read& read) { return !read.request.IsAnswered(); }) -
         reads_.begin());
     const std::size_t most = depth == 1 ? 1 : depth + std::min(done, depth);
-    while (IsGoingOn() && askedUpTo_ < limit_ &&
+    while (IsGoingOn() && askedUpTo_ < limit_ && !lengthCheck_.IsSent() &&
            (reads_.empty() || (reads_.size() < most && askedUpTo_ < remote_.size))) {
         reads_.push_back(AskFor(askedUpTo_, blockSize_));
         askedUpTo_ += blockSize_;
@@ -146,6 +151,9 @@ void SftpDownload::SendReads() {
 }
 
 int SftpDownload::Move(bool& isComplete) {
+    if (lengthCheck_.IsAnswered()) {
+        return TakeLength(isComplete);
+    }
     // The next requests leave first, so that the server works while we store.
     SendReads();
     client_.Flush();
@@ -172,9 +180,12 @@ int SftpDownload::TakeRead(bool& isComplete) {
         if (offset_ == order_.startByte && remote_.size < offset_ && remote_.HasSize()) {
             return client_.ReportFailure(kStartsBehindEnd);
         }
-        // It was cut, or is being written anew. A converted text may be shorter.
+        // A converted text may be shorter.
         if (offset_ < remote_.size && !UsesTextFlag()) {
-            return client_.ReportFailure(kEndsEarly);
+            reads_.clear();
+            lengthCheck_ =
+                client_.SendRequest(StatRequest(client_.Version(), order_.remotePath).View());
+            return 0;
         }
         isComplete = true;
         return Deliver({}, true);
@@ -192,6 +203,18 @@ int SftpDownload::TakeRead(bool& isComplete) {
         FillGap(received, read.length);
     }
     return 0;
+}
+
+// A file that was cut, or is being written anew, has changed. Else the server's length is no exact
+// one, as of files that it makes or converts while they are read.
+int SftpDownload::TakeLength(bool& isComplete) {
+    SftpAnswer answer;
+    SftpAttributes now;
+    isComplete =
+        client_.CheckAnswer(std::move(lengthCheck_), sftp_expect::kAttributes, answer) == 0 &&
+        now.Decode(answer.fields, client_.Version()) && now.size == remote_.size &&
+        now.modifiedTime == remote_.modifiedTime;
+    return isComplete ? Deliver({}, true) : client_.ReportFailure(kEndsEarly);
 }
 
 void SftpDownload::FillGap(std::uint32_t received, std::uint32_t asked) {

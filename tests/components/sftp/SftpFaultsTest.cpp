@@ -17,6 +17,7 @@ TEST_F(SftpFaultsTest, ShortAndReorderedAnswersGiveTheRightFile) {
     host.ExpectRoundTrip(16 * 32768, "reorder");
     host.ExpectRoundTrip(150000, "grown");
     EXPECT_TRUE(host.transfers.ends_with(" 150000/100 >"));
+    host.ExpectRoundTrip(150000, "estimated");  // is shorter than the server says, each time
 }
 
 TEST_F(SftpFaultsTest, AFailedTransferSaysSo) {

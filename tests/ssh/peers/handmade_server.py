@@ -337,7 +337,7 @@ class Sftp:
             return b"\x68" + u32(1) + text("/home") + text("") + u32(0)
         if kind == 17:
             return b"\x69" + u32(1) + struct.pack(">Q", 50000 if name == "grown" else
-                                                  os.path.getsize(name) + (name == "cut"))
+                                                  os.path.getsize(name) + (name == "estimated"))
         if kind == 3:
             flags = fields.number()
             is_new = flags & 0x20 and name != "careless"
@@ -378,6 +378,8 @@ class Sftp:
         if name == "badread" and offset > 0:
             return self.status(3, "Denied")
         count = {"short": min(count, 5000 + offset % 7), "long": count + 1, "empty": 0}.get(name, count)
+        if name == "cut":
+            os.truncate(name, 70000)
         with open(name, "rb") as file:
             data = os.pread(file.fileno(), count, offset)
         self.is_inside = bool(data)
