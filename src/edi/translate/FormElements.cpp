@@ -81,9 +81,10 @@ int FormElements::OpenElement() const {
 
 void FormElements::CutBlanks(std::size_t binary) {
     Part& part = parts_[binary];
-    const std::string text(TextOf(binary));
-    if (binary == 0 || Trimmed(TextOf(binary - 1)) != std::to_string(text.size())) {
-        const std::string_view kept = Trimmed(text);
+    std::uint64_t length = 0;
+    if (binary == 0 || !ParseDecimalU64(Trimmed(TextOf(binary - 1)), length) ||
+        length != part.textLength) {
+        const std::string kept(Trimmed(TextOf(binary)));
         texts_.replace(part.name + part.nameLength, part.textLength, kept);
         part.textLength = kept.size();
     }

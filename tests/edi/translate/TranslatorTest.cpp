@@ -305,9 +305,10 @@ TEST(TranslatorTest, BinaryElementsComeBackOrAreRefused) {
         {"%PDF\xFF~", 1014, 1014},  // no text in UTF-8
     };
     for (const auto& c : kCases) {
+        // Some senders fill the length with zeros.
         const std::string document =
             Replaced(kX12Note, "MSG*hello",
-                     "BIN*" + std::to_string(c.bytes.size()) + "*" + std::string(c.bytes));
+                     "BIN*0" + std::to_string(c.bytes.size()) + "*" + std::string(c.bytes));
         for (const int form : {kXml, kJson}) {
             SCOPED_TRACE(document + (form == kXml ? " XML" : " JSON"));
             Translator there;
