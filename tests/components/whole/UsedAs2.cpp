@@ -4,8 +4,6 @@
 
 namespace {
 
-constexpr char kPartnerCertificate[] = TEST_DATA "/as2/keys/partner.crt";
-
 std::string RequestFrom(const std::string& name, const std::string& payload) {
     return "Request=AS2-From: " + name + "\r\nAS2-To: us\r\nMessage-ID: <1@" + name +
            ">\r\nDisposition-Notification-To: " + name +
