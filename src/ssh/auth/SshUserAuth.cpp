@@ -182,7 +182,12 @@ int SshUserAuth::AnswerPrompts(SshWriter& answers) {
         }
         if (count > 0) {
             answers.Text(answer.View());
+            hasAnswered_ |= !answer.IsEmpty();
         }
     }
-    return 0;
+    // The host may only have named a wrong key. An empty answer would count as a wrong password,
+    // and some servers lock the user out after a few.
+    return count > 0 && !hasAnswered_ && firstKeyCode_ != 0
+               ? transport_.ReportFailure(firstKeyCode_, firstKeyText_)
+               : 0;
 }

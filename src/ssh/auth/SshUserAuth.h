@@ -84,6 +84,7 @@ private:
     bool agentFailed_ = false;
     int firstKeyCode_ = 0;
     std::string firstKeyText_;
+    bool hasAnswered_ = false;  // a prompt
     Method methods_[4] = {
         {"publickey", "Public key", &SshUserAuth::HasKey, &SshUserAuth::RunPublicKey},
         {"gssapi-with-mic", "GSS-API with MIC", &SshUserAuth::WantsGssApi, &SshUserAuth::RunGssApi},

@@ -43,7 +43,7 @@ class Server(asyncssh.SSHServer):
     def validate_kbdint_response(self, user, answers):
         if answers == ["secret", "4711"]:
             return "Gate", "Thank you", "", []
-        return answers == []
+        return answers in ([], ["", ""])  # shows who answers without being told to
 
     def public_key_auth_supported(self):
         return True
