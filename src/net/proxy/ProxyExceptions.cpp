@@ -9,12 +9,21 @@
 
 namespace {
 
-// Either side may have an international name in its ASCII form.
+// Either side may have an international name in its ASCII form. A "*" is no part of a label.
 std::string ComparableName(std::string_view text, std::uint32_t codePage) {
-    ByteString ascii;
-    return IsSevenBit(text) || AppendIdnHostName(ascii, text, codePage) != 0
-               ? LowerCased(text)
-               : std::string(ascii.View());
+    std::string name;
+    while (true) {
+        const std::size_t star = text.find('*');
+        const std::string_view part = text.substr(0, star);
+        ByteString ascii;
+        const bool isPlain = IsSevenBit(part) || AppendIdnHostName(ascii, part, codePage) != 0;
+        name += isPlain ? part : ascii.View();
+        if (star == text.npos) {
+            return LowerCased(name);
+        }
+        name += '*';
+        text.remove_prefix(star + 1);
+    }
 }
 
 // Not WildcardMatch: the brackets of an IPv6 address are no set.

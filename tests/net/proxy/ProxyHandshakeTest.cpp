@@ -148,7 +148,8 @@ TEST(FirewallSettingsTest, ALaterConnectionLooksTheProxyUpAgain) {
 
 TEST(ProxyExceptionsTest, MatchesSchemesPortsAndPatterns) {
     const char* list =
-        " *.Example.com ; 10.0.0.1;8080;;FTP://;a*b*a;[::1];*.bücher.test;xn--mller-kva.test";
+        " *.Example.com ; 10.0.0.1;8080;;FTP://;a*b*a;[::1];"
+        "*.bücher.Test;xn--mller-kva.test;*straße.test";
     static constexpr struct {
         const char* host;
         int port;
@@ -167,7 +168,8 @@ TEST(ProxyExceptionsTest, MatchesSchemesPortsAndPatterns) {
         {"[::1]", 1, "", true},
         {"1", 1, "", false},
         {"www.xn--bcher-kva.test", 1, "", true},  // as a socket knows the name
-        {"müller.test", 1, "", true},
+        {"müller.TEST", 1, "", true},
+        {"große.straße.test", 1, "", true},
         {"", 0, "", true},
     };
     for (const auto& c : kCases) {
