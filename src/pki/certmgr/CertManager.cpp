@@ -48,8 +48,8 @@ int CertManager::Reset() {
     subject_.Clear();
     exportedData_.Wipe();  // both may hold a private key
     createdKey_ = nullptr;
-    issuing_.subjectAltNames
-        .clear();  // the next certificate must not speak for the last one's hosts
+    // The next certificate must not speak for the last one's hosts.
+    issuing_.subjectAltNames.clear();
     issuing_.requestAltNames.clear();
     ClearCertificate(true);
     return storeName_.Replace(kDefaultStore);
