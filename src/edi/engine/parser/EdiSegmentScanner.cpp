@@ -166,14 +166,14 @@ std::size_t EdiSegmentScanner::TakePlainTag(std::string_view block, std::size_t 
                                  : kEscape;
     };
     std::size_t start = 0;
-    while (actionAt(start) == kSkip) {
-        ++start;
+    bool hasBlanks = false;
+    for (; actionAt(start) == kSkip; ++start) {
+        hasBlanks = hasBlanks || block[start] == ' ' || block[start] == '\t';
     }
     std::size_t end = start;
     while (actionAt(end) == 0) {
         ++end;
     }
-    const bool hasBlanks = start > 0 && (block[start - 1] == ' ' || block[start - 1] == '\t');
     if (end == start || actionAt(end) != kClose || hasBlanks ||
         (beginsStopTag_[static_cast<unsigned char>(block[start])] &&
          IsStopTag(block.substr(start, end - start)))) {
