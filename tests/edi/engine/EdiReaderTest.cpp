@@ -324,6 +324,7 @@ TEST(EdiReaderTest, NothingOfADocumentReachesTheNextOne) {
         {StandardId::Hl7, msh + "EVN|secr", 0, msh + "EVN|1\rPID|1\r"},
         {StandardId::Hl7, "MSH/^~\\&/sec", 0, msh + "EVN|1\rPID|1\r"},
         {StandardId::Vda, "51102a\n51902b\n", 1099, "51102a\n51202b\n51902c\n"},
+        {StandardId::Vda, "51102a\n512", 0, "51102a\n51202b\n51902c\n"},
     };
     for (const auto& c : kCases) {
         SCOPED_TRACE(c.first + " " + c.setting);

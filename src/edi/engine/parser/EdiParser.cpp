@@ -108,7 +108,8 @@ int EdiParser::Feed(std::string_view block) {
     std::size_t filler = 0;
     const bool beginsInput =
         std::exchange(pendingTextEnded_, false) &&
-        lookahead_.Ask(block, HeaderLookahead::Place::SegmentStart, filler) == Answer::Header;
+        (!standard_->HasHeaderInData() ||
+         lookahead_.Ask(block, HeaderLookahead::Place::SegmentStart, filler) == Answer::Header);
     if (insideByte_ || beginsInput) {
         PassRefusedUnit();
     }

@@ -69,7 +69,7 @@ public:
     const std::string& FullSegment() const { return raw_; }
     // What was read and belongs to no segment yet.
     std::string GetPendingText() const { return raw_ + held_; }
-    // A header that is fed next begins another input. Anything else still goes on with this one.
+    // What is fed next begins another input; where the data has headers, only with one.
     void EndPendingText() { pendingTextEnded_ = true; }
     // Whether a message is open that has no trailer in the data, and its schema still requires
     // something.
