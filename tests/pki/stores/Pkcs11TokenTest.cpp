@@ -1,6 +1,7 @@
 #include "pki/stores/token/Pkcs11Token.h"
 
 #include <map>
+#include <memory>
 #include <thread>
 
 #include "crypto/symmetric/hash/HashObject.h"
@@ -151,6 +152,9 @@ TEST_F(Pkcs11TokenTest, OneUserDoesNotEndTheWorkOfAnother) {
             ASSERT_EQ(token.Results().size(), 2u);
         }
     };
+    // The thread sanitizer does not see the lock under which a module starts up when it is loaded.
+    const std::unique_ptr<void, void (*)(void*)> loaded(
+        platform::OpenLibrary(SoftToken::ModulePath().c_str()), platform::CloseLibrary);
     const std::jthread first(sign, texts_["rsa"]), second(sign, texts_["rsa"]), third(list);
 }
 
