@@ -54,6 +54,9 @@ struct SmtpOptions {
     std::string hello;
 };
 
+// Time of modification and name.
+using QueuedFiles = std::vector<std::pair<std::int64_t, std::string>>;
+
 class SMTP : public MailClient {
 public:
     SMTP();
@@ -185,8 +188,8 @@ private:
     // --- SmtpQueue.cpp ---
     struct QueueClaim;
     std::string NextQueueName();
-    int SendQueuedFiles(const std::string& folder, const std::vector<std::string>& names);
-    int SendQueuedFile(const std::string& path);
+    int SendQueuedFiles(const std::string& folder, const QueuedFiles& files);
+    int SendQueuedFile(const std::string& path, std::int64_t newest);
     int Replay(QueueClaim& claim);
     int ReplayCommands(ChunkFileReader& reader, QueueClaim& claim);
     void RetireQueueFile(const std::string& base);

@@ -32,8 +32,7 @@ std::string WithSeparator(std::string_view folder) {
 }
 
 // The oldest first.
-std::uint32_t ListQueuedFiles(const std::string& folder, std::vector<std::string>& names) {
-    std::vector<std::pair<std::int64_t, std::string>> files;
+std::uint32_t ListQueuedFiles(const std::string& folder, QueuedFiles& files) {
     std::uint32_t unknown = 0;
     const std::uint32_t error = platform::ListNames(folder, [&](std::string_view name) {
         platform::FileInfo info;
@@ -47,9 +46,6 @@ std::uint32_t ListQueuedFiles(const std::string& folder, std::vector<std::string
         return unknown == 0;
     });
     std::ranges::sort(files);
-    for (auto& [modified, name] : files) {
-        names.push_back(std::move(name));
-    }
     return error != 0 ? error : unknown;
 }
 
@@ -57,14 +53,20 @@ std::uint32_t ListQueuedFiles(const std::string& folder, std::vector<std::string
 
 // A queue file that this runner has taken, until it is sent.
 struct SMTP::QueueClaim {
-    explicit QueueClaim(const std::string& path) : base(path) {}
+    QueueClaim(const std::string& path, std::int64_t newest) : base(path), newestQueued(newest) {}
     ~QueueClaim() {
+        if (isTaken && !isSpent) {
+            // Behind the others: no later run may end at it again before they have had their turn.
+            platform::SetModifiedQuietly(sending,
+                                         std::max(platform::NowMillis(), newestQueued + 1));
+        }
         if (isTaken) {
             platform::MoveQuietly(sending, isSpent ? failed : queued);
         }
     }
 
     const std::string base;  // the path up to the extension
+    const std::int64_t newestQueued;
     const platform::NativePath sending{base + "sending"};
     const platform::NativePath queued{base + "queued"};
     const platform::NativePath failed{base + "failed"};
@@ -124,8 +126,8 @@ int SMTP::ProcessQueue(const char* folder) {
         ByteString utf8;
         RETURN_IF_ERROR(PathToUtf8(WithSeparator(folder), GetCodePage(), utf8));
         const std::string path(utf8.View());
-        std::vector<std::string> names;
-        if (const std::uint32_t error = ListQueuedFiles(path, names); error != 0) {
+        QueuedFiles files;
+        if (const std::uint32_t error = ListQueuedFiles(path, files); error != 0) {
             if (IsDirectory(path)) {
                 return ReportQueueError(*this, kNoQueueFolder.code, error, path);
             }
@@ -133,20 +135,20 @@ int SMTP::ProcessQueue(const char* folder) {
             return ReportFailure(kNoQueueFolder.code,
                                  DescribeFileFailure(kNoQueueFolder.text, path));
         }
-        if (names.empty()) {
+        if (files.empty()) {
             return 0;
         }
-        const int code = SendQueuedFiles(path, names);
+        const int code = SendQueuedFiles(path, files);
         KeepErrorText([this] { (void)Quit(); });  // it changes the fate of no message
         return code;
     });
 }
 
-int SMTP::SendQueuedFiles(const std::string& folder, const std::vector<std::string>& names) {
+int SMTP::SendQueuedFiles(const std::string& folder, const QueuedFiles& files) {
     RETURN_IF_ERROR(OpenSession());
-    for (const std::string& name : names) {
+    for (const auto& [modified, name] : files) {
         Trace(mail_events::kInformation, "Processing queued message file: " + name);
-        if (const int code = SendQueuedFile(folder + name); code != 0) {
+        if (const int code = SendQueuedFile(folder + name, files.back().first); code != 0) {
             KeepErrorText([this] {
                 CloseIfUnfinished();
                 Trace(mail_events::kInformation, "Error while sending queued file.");
@@ -157,10 +159,10 @@ int SMTP::SendQueuedFiles(const std::string& folder, const std::vector<std::stri
     return 0;
 }
 
-int SMTP::SendQueuedFile(const std::string& path) {
+int SMTP::SendQueuedFile(const std::string& path, std::int64_t newest) {
     RETURN_IF_ERROR(options_.sendRset ? Exchange(CommandLine("RSET")) : 0);
     RETURN_IF_ERROR(CheckOperation());
-    QueueClaim claim(path.substr(0, path.size() - kQueued.size()));
+    QueueClaim claim(path.substr(0, path.size() - kQueued.size()), newest);
     if (const int error = RenameFile(path, claim.base + "sending"); error != 0) {
         const bool isAnotherRunners = !PathExists(path);
         return isAnotherRunners ? 0 : ReportQueueError(*this, error, error, path);

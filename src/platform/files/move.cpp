@@ -22,6 +22,11 @@ void MoveQuietly(const NativePath& from, const NativePath& to) noexcept {
     (void)RenameToFreeName(from.CStr(), to.CStr());
 }
 
+void SetModifiedQuietly(const NativePath& path, std::int64_t millis) noexcept {
+    const timespec times[] = {{0, UTIME_OMIT}, {millis / 1000, millis % 1000 * 1'000'000}};
+    utimensat(AT_FDCWD, path.CStr(), times, 0);
+}
+
 int RenameToFreeName(const char* from, const char* to) {
     if (renameat2(AT_FDCWD, from, AT_FDCWD, to, RENAME_NOREPLACE) == 0) {
         return 0;

@@ -13,6 +13,7 @@ namespace platform {
 // For destructors: these need no memory, and have nobody to tell of a failure.
 void RemoveQuietly(const NativePath& path) noexcept;
 void MoveQuietly(const NativePath& from, const NativePath& to) noexcept;  // to a free name
+void SetModifiedQuietly(const NativePath& path, std::int64_t millis) noexcept;
 
 // 0 or an errno value; EEXIST when the name is taken.
 int RenameToFreeName(const char* from, const char* to);

@@ -63,6 +63,26 @@ TEST(SmtpQueueTest, SendsTheOldestFirstAndStopsAtAFailure) {
     EXPECT_FALSE(smtp.IsConnected());
 }
 
+TEST(SmtpQueueTest, AMailThatBreaksTheConnectionGoesBehindTheOthers) {
+    for (const char* answer : {"421 too much\r\n", "<close>"}) {
+        const Dialogue server = Dialogue::Smtp({{"large@x", answer}});
+        const TempFolder queue;
+        SmtpHost smtp(server.Port());
+        for (const char* recipient : {"large@x", "small@x", "late@x"}) {
+            smtp.Set(SMTP_(TO), recipient);
+            ASSERT_EQ(smtp.Try(SMTP_(DO_QUEUE), queue.Path()), "0");
+        }
+        // A clock that was set back must not bring it to the front again.
+        const auto later = std::filesystem::file_time_type::clock::now() + std::chrono::hours(1);
+        std::filesystem::last_write_time(TextOf(smtp.second), later);
+        EXPECT_NE(smtp.Call(SMTP_(DO_PROCESS_QUEUE), queue.Path()), 0);
+        EXPECT_EQ(Extensions(queue), Lines(3, ".queued"));
+        EXPECT_NE(smtp.Call(SMTP_(DO_PROCESS_QUEUE), queue.Path()), 0);
+        EXPECT_EQ(Extensions(queue), Lines{".queued"});
+        EXPECT_TRUE(Contains(server.Heard(), "small@x") && Contains(server.Heard(), "late@x"));
+    }
+}
+
 TEST(SmtpQueueTest, ADeliveredFileNeverLooksUnsent) {
     const Dialogue server = Dialogue::Smtp();
     const TempFolder queue;
