@@ -24,6 +24,7 @@ void SFTP::Reset() {
     Sftp().getsSymlinkAttributes = false;
     Sftp().transferredDataLimit = startByte = 0;
     remotePath_ = RemoteFolder();
+    isPathUntried_ = false;
     folder_.clear();
     remoteFile_.clear();
     localFile_.clear();
@@ -96,6 +97,7 @@ int SFTP::Connect() {
         order_.attributes = {};
     }
     folder_ = order_.folder;
+    isPathUntried_ = false;
     const int code = SftpClient::Connect();
     if (code != 0 || order_.settings.disablesRealPath) {
         return code != 0 && isAborted_ ? ReportFailure(kInterrupted) : code;

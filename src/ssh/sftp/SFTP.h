@@ -199,7 +199,8 @@ private:
     Order order_;
     bool isAborted_ = false;
     RemoteFolder remotePath_{"."};
-    std::string folder_;  // where that has led in the open session
+    bool isPathUntried_ = false;  // written since a logon was last tried
+    std::string folder_;          // where the path has led in the open session
     std::string localFile_, remoteFile_;
     HostStream* downloadStream_ = nullptr;
     HostStream* uploadStream_ = nullptr;

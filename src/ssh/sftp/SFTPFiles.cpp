@@ -47,13 +47,13 @@ int SFTP::ResolvePath(std::string& path) {
 // Here and below the argument is copied first: it may be one of our own texts, and the logon or a
 // handler may replace it.
 int SFTP::SetRemotePath(const char* path) {
-    const bool goesOn = IsConnected();
-    return Run(Operation::NeedsNoSession, [this, goesOn, name = std::string(ViewOf(path))] {
-        return ChangePath(name.empty() ? "." : name, goesOn && SuitsOrder());
+    const bool inSession = IsConnected();
+    return Run(Operation::NeedsNoSession, [this, inSession, name = std::string(ViewOf(path))] {
+        return ChangePath(name.empty() ? "." : name, inSession ? SuitsOrder() : isPathUntried_);
     });
 }
 
-// Only within a session does it go on from the current folder.
+// It goes on from the current folder of a session, or from what was written for the next one.
 int SFTP::ChangePath(std::string name, bool goesOn) {
     std::string place;
     if (IsConnected()) {
@@ -73,6 +73,7 @@ int SFTP::ChangePath(std::string name, bool goesOn) {
     } else {
         remotePath_ = RemoteFolder(name);
     }
+    isPathUntried_ = !IsConnected();
     entries_.clear();
     ClearAttributes();
     return 0;

@@ -112,6 +112,7 @@ int SFTP::ConfigRemotePath(const ConfigSetting& request, ByteString& reply) {
     }
     folder_ = request.value.View();
     remotePath_ = RemoteFolder(folder_);
+    isPathUntried_ = !IsConnected();
     return 0;
 }
 

@@ -68,9 +68,13 @@ TEST_F(SftpHandlersTest, AJobLeavesNothingToTheNext) {
     const auto stored = [&](const std::string& name) { return server_.Folder().Content(name); };
     std::filesystem::create_directories(server_.Folder().At("d/e"));
     server_.HandOverFolder();
+    ASSERT_OK(host, Set(SFTP_PROP(REMOTE_PATH), server_.Folder().At("d")));
+    ASSERT_OK(host, Set(SFTP_PROP(REMOTE_PATH), "e"));  // no logon between them: it goes on
+    ASSERT_OK(host, Upload("file", "0"));
+    EXPECT_EQ(stored("d/e/file"), "0");
+    host.Call(SFTP_DO(SSH_LOGOFF));
     for (const std::string content : {"1", "2"}) {
-        ASSERT_OK(host,
-                  Set(SFTP_PROP(REMOTE_PATH), "d"));  // before the logon: from the home folder
+        ASSERT_OK(host, Set(SFTP_PROP(REMOTE_PATH), "d"));  // after a session: from the home folder
         ASSERT_OK(host, Upload("file", content));
         EXPECT_EQ(stored("d/file"), content);
         ASSERT_OK(host, Set(SFTP_PROP(REMOTE_PATH), "e"));  // in the session: it goes on
