@@ -61,11 +61,10 @@ void MllpAnswers::AddContent(std::string_view piece) {
     }
 }
 
-Hl7Answer MllpAnswers::FindAnswerToUs() const {
+Hl7Answer MllpAnswers::FindAnswerToUs() {
     const Hl7Answer answer = acknowledges_ ? Hl7Answer() : FindAnswer(start_);
-    const bool isOurs =
-        answer.controlId.empty() || std::ranges::find(sent_, answer.controlId) != sent_.end();
-    return isOurs ? answer : Hl7Answer();
+    nameless_ = answer.isOne && answer.controlId.empty() ? nameless_ + 1 : 0;
+    return std::ranges::find(sent_, answer.controlId) != sent_.end() ? answer : Hl7Answer();
 }
 
 void MllpAnswers::NoteSent(std::string_view controlId) {
@@ -93,7 +92,8 @@ void MllpAnswers::NoteAcknowledgement() {
 }
 
 bool MllpAnswers::IsTalkingPastUs() const {
-    return !acknowledges_ && !sent_.empty() && received_ > kMostInARow;
+    return !acknowledges_ &&
+           (nameless_ > kMostInARow || (!sent_.empty() && received_ > kMostInARow));
 }
 
 bool MllpAnswers::IsVersion1() const {

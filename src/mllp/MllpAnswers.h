@@ -28,11 +28,10 @@ public:
         ++received_;
     }
     void AddContent(std::string_view piece);
-    // Whether the message that has ended answers one of ours, or our acknowledgement, which a peer
-    // of version 1 takes for a message.
-    Hl7Answer FindAnswerToUs() const;
-    // The peer sends one message after the other, and never acknowledges ours: it may be answering
-    // our acknowledgements, which would go on for ever.
+    // Whether the message that has ended answers one of ours.
+    Hl7Answer FindAnswerToUs();
+    // The peer sends one message after the other, and never acknowledges ours, or answers that name
+    // no message: it may be answering our acknowledgements, which would go on for ever.
     bool IsTalkingPastUs() const;
 
     void NoteSent(std::string_view controlId);
@@ -47,6 +46,7 @@ private:
     std::string start_;
     std::list<std::string> sent_;   // an empty deque takes memory, and a close must not fail
     int received_ = 0;              // messages, since ours
+    int nameless_ = 0;              // answers without a control id, in a row
     std::uint64_t answeredAt_ = 0;  // 0: not yet
     bool acknowledges_ = false;
 };

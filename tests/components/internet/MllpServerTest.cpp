@@ -84,6 +84,17 @@ TEST_F(MllpServerTest, JunkIsReportedAndAMissingEolIsRefused) {
     EXPECT_TRUE(server.Until([&] { return other.Received() == kNak; }));
 }
 
+// An answer that names no message is a message like any other.
+TEST_F(MllpServerTest, ARefusalWithoutAnIdIsAcknowledged) {
+    RawSocket other = server.Join();
+    const Lines messages = {"MSH|^~\\&|||||||ACK|1|P|2.5\rMSA|AR|", "MSH|^~\\&|||||||ADT|2|P|2.5"};
+    for (const std::string& message : messages) {
+        other.Received().clear();
+        other.Write(Frame(message));
+        EXPECT_TRUE(server.Until([&] { return other.Received() == kAck; })) << message;
+    }
+}
+
 TEST_F(MllpServerTest, AResetInMidFrameCutsTheFile) {
     const TempFolder folder;
     RawSocket other = server.Join();

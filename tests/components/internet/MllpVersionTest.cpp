@@ -51,7 +51,10 @@ Lines AnswerEverything(const std::string& message) {
 // Answers the earlier message again with the next one.
 OldServer::Reply AnswerTwice() {
     return [last = std::string()](const std::string& message) mutable {
-        const Lines answers = {Answer("AA", last), Answer("AA", IdOf(message))};
+        Lines answers = {Answer("AA", IdOf(message))};
+        if (!last.empty()) {
+            answers.insert(answers.begin(), Answer("AA", last));
+        }
         last = IdOf(message);
         return answers;
     };
