@@ -9,12 +9,13 @@
 
 namespace {
 
-constexpr Failure kNoByte{kBadArgument, "The value must be a byte, such as 0x0B or 11."};
+constexpr Failure kNoNumber{kBadArgument, "The value must be a number, such as 0x0B or 11."};
 
+// The low eight bits of any number.
 std::optional<char> ReadByte(std::string_view text) {
     const bool isHex = text.starts_with("0x") || text.starts_with("0X");
     text.remove_prefix(isHex ? 2 : 0);
-    std::uint8_t number = 0;
+    std::uint64_t number = 0;
     const char* const end = text.data() + text.size();
     const auto result = std::from_chars(text.data(), end, number, isHex ? 16 : 10);
     const bool isRead = result.ec == std::errc() && result.ptr == end;
@@ -37,7 +38,7 @@ int MllpSettings::ConfigByte(const ConfigSetting& request, ByteString& reply) {
     if (!request.isQuery) {
         const std::optional<char> byte = ReadByte(request.value.View());
         if (!byte) {
-            return ReportFailure(kNoByte);
+            return ReportFailure(kNoNumber);
         }
         (values.*kByte).value = *byte;
     }

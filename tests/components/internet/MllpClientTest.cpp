@@ -194,10 +194,12 @@ TEST_F(MllpClientTest, ResetClosesAndRestoresTheDefaults) {
     EXPECT_EQ(client.SetNumber(QUORVELEDI_MLLPCLIENT_VERSION, 3), 202);
     client.SetNumber(QUORVELEDI_MLLPCLIENT_VERSION, 1);
     client.Config("StartBlockChar=0x3c");
-    for (const char* value : {"", "abc", "300", "-1", "0x"}) {
+    for (const char* value : {"", "abc", "-1", "0x", "1 2"}) {
         EXPECT_EQ(client.Config(std::string("StartBlockChar=") + value), "error 432") << value;
     }
     EXPECT_EQ(client.Config("StartBlockChar"), "0x3c");
+    client.Config("StartBlockChar=316");  // its low eight bits are the same
+    EXPECT_EQ(client.Config("StartBlockChar"), "316");
     ASSERT_EQ(client.Send("a"), 0);
     ASSERT_EQ(client.CallWith(QUORVELEDI_MLLPCLIENT_DO_RESET), 0);
     EXPECT_EQ(peer.ReadToEnd(), "<a\x1C\r");
