@@ -69,7 +69,7 @@ void ParseDos(std::string_view text, ListingEntry& entry) {
 // How many words a date takes at the start of the text, in any language; 0 when there is none.
 int CountDateWords(std::string_view text) {
     const auto isDay = [](std::string_view word) {
-        word.remove_suffix(word.ends_with('.') ? 1 : 0);
+        word.remove_suffix(word.ends_with('.') || word.ends_with(',') ? 1 : 0);
         return IsNumber(word) && word.size() <= 2;
     };
     const auto isTimeOrYear = [](std::string_view word) {
@@ -84,20 +84,39 @@ int CountDateWords(std::string_view text) {
     return first.size() == 10 && first[4] == '-' && isTimeOrYear(second) ? 2 : 0;  // 2021-01-05
 }
 
+// "1.2K" and "1,234" as well.
+bool IsSize(std::string_view word) {
+    const std::size_t digits = std::min(word.find_first_not_of("0123456789.,"), word.size());
+    return !word.empty() && IsAsciiDigit(word[0]) && word.size() - digits <= 1;
+}
+
 // Owner and group may hold blanks, or be missing; but behind them comes a size, and then the date.
 void ParseUnix(std::string_view text, ListingEntry& entry) {
     entry.isDirectory = text.starts_with('d');
-    entry.name = text;
     TakeWords(text, 2);  // rights and links
-    while (!text.empty()) {
-        const std::string_view size = TakeWord(text);
-        if (const int dateWords = IsNumber(size) ? CountDateWords(text) : 0; dateWords > 0) {
-            entry.size = SizeOf(size);
-            entry.time = TakeWords(text, dateWords);
-            entry.name = text;
-            return;
+    std::string_view size, rest = text;
+    int dateWords = 0;
+    while (dateWords == 0 && !rest.empty()) {
+        size = TakeWord(rest);
+        dateWords = IsSize(size) ? CountDateWords(rest) : 0;
+    }
+    if (dateWords == 0) {  // a date in another form: the usual columns
+        dateWords = 3;
+        rest = text;
+        TakeWord(rest);  // the owner
+        size = TakeWord(rest);
+        if (std::string_view ahead = rest; !IsNumber(size) || IsNumber(TakeWord(ahead))) {
+            size = TakeWord(rest);
         }
     }
+    std::string time = TakeWords(rest, dateWords);
+    if (rest.empty()) {
+        entry.name = entry.line;
+        return;
+    }
+    entry.size = SizeOf(size);
+    entry.time = std::move(time);
+    entry.name = rest;
 }
 
 }  // namespace
