@@ -373,7 +373,7 @@ int FTP::TestExistence(const Request& request) {
     }
     if (const int code = SendSimple({"MLST", request.name, ""}); code == 0) {
         fileExists_ = !::ParseListingLine(FactLine(), ListingForm::Facts).isDirectory;
-    } else if (code != ftp::kProtocolError || TellsOfMissingFile(lastReply_)) {
+    } else if (code != ftp::kProtocolError || TellsOfMissingFile(lastReply_, true)) {
         return code == ftp::kProtocolError ? 0 : code;
     } else {
         const int refusal = SendSimple({"SIZE", request.name, ""});

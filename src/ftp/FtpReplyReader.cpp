@@ -38,7 +38,7 @@ Found FtpReplyReader::Classify(std::string_view line) {
     return line.starts_with('1') ? Found::Preliminary : Found::Final;
 }
 
-bool TellsOfMissingFile(std::string_view line) {
+bool TellsOfMissingFile(std::string_view line, bool mayLackCommand) {
     static constexpr std::string_view kDenials[] = {"denied",  "permission", "privilege",
                                                     "allowed", "busy",       "in use",
                                                     "locked",  "being used", "another process"};
@@ -47,9 +47,12 @@ bool TellsOfMissingFile(std::string_view line) {
     const auto names = [text = LowerCased(line)](std::string_view word) {
         return text.find(word) != text.npos;
     };
+    const bool saysSo = std::ranges::any_of(kAbsences, names);
+    if (mayLackCommand && (!saysSo || names("command"))) {
+        return false;
+    }
     // 450 is for files that are there but cannot be had now; some give it for any refusal.
-    return (line.starts_with("550") ||
-            (line.starts_with("450") && std::ranges::any_of(kAbsences, names))) &&
+    return (line.starts_with("550") || (line.starts_with("450") && saysSo)) &&
            std::ranges::none_of(kDenials, names);
 }
 

@@ -40,8 +40,9 @@ inline std::string_view ReplyText(std::string_view line) {
     return line.substr(std::min<std::size_t>(line.size(), 4));
 }
 
-// Whether a refusal means that there is no such file. Others refuse the command, or this user.
-bool TellsOfMissingFile(std::string_view line);
+// Whether a refusal means that there is no such file. Others refuse the command, or this user. Some
+// servers give 550 for a command that they lack, so then only the words count.
+bool TellsOfMissingFile(std::string_view line, bool mayLackCommand = false);
 
 // The size of the file that a 1xx reply names, as in "150 Opening data connection (120 bytes)."
 std::optional<std::int64_t> AnnouncedSize(std::string_view line);

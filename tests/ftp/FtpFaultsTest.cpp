@@ -59,6 +59,8 @@ TEST_F(FtpFaultsTest, NoRefusalPassesForAMissingFile) {
     ftp.Set(FTP_ID(REMOTE_FILE), "whole");
     EXPECT_EQ(ftp.Number(FTP_ID(FILE_EXISTS)), 0);
     EXPECT_EQ(ftp.LastError(), "FTP protocol error: 534 Refused");
+    ftp.Set(FTP_ID(USER), "lacks-MLST");
+    EXPECT_EQ(ftp.Number(FTP_ID(FILE_EXISTS)), 1);
 }
 
 TEST_F(FtpFaultsTest, LocalFailuresAreTheResult) {

@@ -40,7 +40,11 @@ TEST(FtpReplyReaderTest, TellsSizesAndMissingFiles) {
         EXPECT_EQ(AnnouncedSize(line), std::nullopt) << line;
     }
     EXPECT_TRUE(TellsOfMissingFile("550 f: No such file or directory"));
+    EXPECT_TRUE(TellsOfMissingFile("550 f: No such file or directory", true));
     EXPECT_TRUE(TellsOfMissingFile("450 No files found"));
+    for (const char* line : {"550 MLST: command not understood", "550 No such command", "550 ?"}) {
+        EXPECT_FALSE(TellsOfMissingFile(line, true)) << line;
+    }
     for (const char* line :
          {"550 Permission denied.", "550 Not enough privileges.",
           "550 It is being used by another process.", "450 File busy",

@@ -35,7 +35,7 @@ class Session:
         self.folder = self.offset = self.type = ""
         self.connection, self.lines = connection, connection.makefile("rb")
         self.user = self.listener = self.active_port = None
-        self.refuses = set()
+        self.refuses, self.lacks = set(), False
 
     def say(self, text):
         self.connection.sendall(text.encode() + b"\r\n")
@@ -55,7 +55,7 @@ class Session:
                 if ending == "silent":
                     continue
             if command in self.refuses or (ending == "refused" and command in JOBS):
-                self.say("534 Refused")
+                self.say("550 Command not understood" if self.lacks else "534 Refused")
             else:
                 getattr(self, command, lambda _: self.say("200 " + line))(argument)
 
@@ -70,8 +70,9 @@ class Session:
 
     def USER(self, name):
         self.user = name
-        if name.startswith("no-"):
-            self.refuses.update(name[3:].split(","))
+        if name.startswith(("no-", "lacks-")):
+            self.refuses.update(name.partition("-")[2].split(","))
+        self.lacks = name.startswith("lacks-")
         self.say("331 Password")
 
     def PASS(self, _):
