@@ -68,7 +68,7 @@ int FTP::FireDataIn(std::string_view bytes, bool /*endOfLine*/) {
 }
 
 void FTP::CloseSocket(platform::CloseMode mode) {
-    loggedInEarly_ = false;
+    loggedInEarly_ = isInRemotePath_ = false;
     session_.password.reset();
     ProtocolClient::CloseSocket(mode);
 }

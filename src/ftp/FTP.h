@@ -184,6 +184,7 @@ private:
     int ChangeDirectory(const Request& request);
     int ChangeRemotePath(const Request& request);
     int AskForFolder(std::string& folder);
+    int ReturnTo(const std::string& folder);
     std::string_view PasswordText() const {
         return order_.password == nullptr ? std::string_view() : order_.password->View();
     }
@@ -244,6 +245,7 @@ private:
     int repliesOwed_ = 0;
     char type_ = 0;               // that of the last TYPE, in upper case; 0 for the server's own
     bool loggedInEarly_ = false;  // during the negotiation of explicit TLS
+    bool isInRemotePath_ = false;
     bool mayKeepOffset_ = false;  // of REST: the command behind it was refused
     bool answersLate_ = false;    // to a transfer: after the TLS handshake on its data connection
     bool cannotResume_ = false;   // the server may have forgotten the TLS session

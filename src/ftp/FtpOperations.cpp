@@ -152,8 +152,11 @@ int FTP::Logon(const Request& /*request*/) {
     FirePITrail(Trail::Information, "Connecting to FTP server at " +
                                         std::string(GetRemoteAddressText()) + ":" +
                                         std::to_string(GetRemotePort()) + ".");
+    std::string folder;
+    const bool isRepeated = IsConnected() && isInRemotePath_;
     const auto steps = [&] {
         RETURN_IF_ERROR(SetKeepAlive(true));
+        RETURN_IF_ERROR(isRepeated ? AskForFolder(folder) : 0);
         RETURN_IF_ERROR(IsConnected() ? 0 : ConnectAndNegotiate());
         RETURN_IF_ERROR(loggedInEarly_ ? 0 : LogIn());
         RETURN_IF_ERROR(ApplyTransferChoices());
@@ -162,9 +165,20 @@ int FTP::Logon(const Request& /*request*/) {
             return 0;
         }
         entries_.clear();
+        if (isRepeated) {
+            return ReturnTo(folder);
+        }
+        isInRemotePath_ = true;
         return ChangeDirectory({"CWD", order_.remotePath.Place(), ""});
     };
     return AbortAfterFailure(steps());
+}
+
+// With some servers a second login starts at home again.
+int FTP::ReturnTo(const std::string& folder) {
+    std::string present;
+    RETURN_IF_ERROR(AskForFolder(present));
+    return present == folder || folder.empty() ? 0 : ChangeDirectory({"CWD", folder, ""});
 }
 
 int FTP::ConnectAndNegotiate() {
@@ -349,6 +363,10 @@ int FTP::ChangeRemotePath(const Request& request) {
         std::string folder;
         RETURN_IF_ERROR(code == 0 && RemoteFolder::IsUpward(request.name) ? AskForFolder(folder)
                                                                           : 0);
+        if (!isInRemotePath_) {
+            choices.remotePath = {};  // it never led anywhere in this session
+        }
+        isInRemotePath_ |= code == 0;
         choices.remotePath.Go(request.name, folder);
     }
     return code;

@@ -212,10 +212,17 @@ int FTP::SendFileTime(std::string_view remoteName, std::string_view localName) {
     }
     DateTimeParts parts;
     UnixMillisToParts(modified, parts);
-    ByteString argument;
-    RETURN_IF_ERROR(FormatDateTime(argument, "yyyyMMddHHmmss.fff ", parts));
-    RETURN_IF_ERROR(argument.Append(remoteName));
-    return SendCommand("MFMT", argument.View());
+    int code = 0;
+    for (const char* form : {"yyyyMMddHHmmss.fff ", "yyyyMMddHHmmss "}) {
+        ByteString argument;
+        RETURN_IF_ERROR(FormatDateTime(argument, form, parts));
+        RETURN_IF_ERROR(argument.Append(remoteName));
+        code = SendCommand("MFMT", argument.View());
+        if (code != ftp::kProtocolError) {  // else the server may know whole seconds only
+            break;
+        }
+    }
+    return code;
 }
 
 // --- Listings ---

@@ -35,6 +35,33 @@ TEST(FtpServersTest, FilesGoBothWaysOnEveryKindOfDataConnection) {
     }
 }
 
+// This server starts a second login at home again, and knows whole seconds only. Under explicit TLS
+// there is no second login.
+TEST(FtpServersTest, ASecondLogonStaysInTheFolder) {
+    peers::Server server;
+    ASSERT_TRUE(server.Start(Pyftpdlib()));
+    fs::create_directories(server.Folder().At("root/in/in"));
+    server.HandOverFolder();
+    for (const int startMode : {3, 2}) {
+        FtpHost ftp(server.Port(), {"PreserveFileTime=True"});
+        ftp.SetNumber(FTP_ID(SSL_START_MODE), startMode);
+        ftp.onEvent = [&](int event, void** parameters) {
+            if (event == FTP_ID(ON_SSL_SERVER_AUTHENTICATION)) {
+                parameters[4] = QUORVELEDI_INT(1);
+            }
+        };
+        ftp.Set(FTP_ID(REMOTE_PATH), "in");
+        ASSERT_EQ(ftp.Call(FTP_ID(DO_LOGON)) | ftp.Call(FTP_ID(DO_LOGON)), 0) << ftp.trail;
+        ftp.folder.Put("up", "x");
+        fs::last_write_time(ftp.folder.At("up"), fs::file_time_type() + std::chrono::hours(1));
+        ftp.Set(FTP_ID(LOCAL_FILE), ftp.folder.At("up"));
+        EXPECT_EQ(ftp.Do(FTP_ID(DO_UPLOAD), "f"), "0") << ftp.trail;
+        EXPECT_EQ(fs::last_write_time(server.Folder().At("root/in/f")),
+                  fs::last_write_time(ftp.folder.At("up")));
+        fs::remove(server.Folder().At("root/in/f"));
+    }
+}
+
 // By whatever each of them answers: MLST, SIZE, or only a listing.
 TEST(FtpServersTest, TellsWhetherAFileExists) {
     for (const peers::ServerSetup& setup : {Vsftpd(), Proftpd(), PureFtpd(), Pyftpdlib()}) {
