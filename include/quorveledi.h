@@ -64,10 +64,11 @@ extern "C" {
 #define QUORVELEDI_METHOD_TO_UTF16 2003
 
 /* The host's event handler: `event` is one of the component's event constants. `parameters` holds
- * texts and byte blocks (their sizes in `lengths`), integers, pointers to 64-bit integers, and
- * QuorvelEDI_EvtStr records for texts that the host may replace. A handler overwrites in/out
- * integers in place, and in/out bytes by its own pointer and size, valid until the next event.
- * Returning anything but 0 reports an error of the handler, which must not throw.
+ * texts, byte blocks, integers, pointers to 64-bit integers, and QuorvelEDI_EvtStr records for
+ * texts that the host may replace. `lengths` has the sizes of bytes, and of a text that holds a
+ * NUL; else 0. A handler overwrites in/out integers in place, and in/out bytes by its own pointer
+ * and size, valid until the next event. Returning anything but 0 reports an error of the handler,
+ * which must not throw.
  *
  * Event ids 500 to 506 are requests to a stream that the host serves here. It has given
  * QUORVELEDI_INT(1) to a method that takes a stream, and parameters[0] points to the id of that
@@ -134,8 +135,8 @@ QUORVELEDI_EXPORT int QuorvelEDI_Stream(QuorvelEDI_StreamObject* stream, int ope
 /* The fourteen functions of a component. `index` picks one entry, from 0, of a property that its
  * page calls "indexed"; in MLLPServer it is the ConnectionId. Other properties ignore it: pass 0.
  *
- * Get    answers texts and bytes (with their size in *length, if that is given) and integers;
- *        64-bit values go to *value.
+ * Get    answers texts, bytes and integers; 64-bit values go to *value. *length, if it is given,
+ *        receives the size of bytes, and of a text that holds a NUL; for other texts 0.
  * Set    takes a text, bytes with their length, an integer, or a pointer to a 64-bit value. The
  *        length of a text is 0; where it may hold NULs, it can be told.
  * Do     runs a method; its results replace the entries that follow its arguments, so the arrays

@@ -16,6 +16,10 @@ std::string_view TextOf(const EventArgument& argument) {
                : std::string_view(argument.Text(), static_cast<std::size_t>(argument.Length()));
 }
 
+int ToldLength(const EventArgument& argument) {
+    return HoldsNul(argument.Text(), argument.Length()) ? argument.Length() : 0;
+}
+
 }  // namespace
 
 // The arrays that one event hands to the host, and the conversions they point to.
@@ -41,11 +45,11 @@ void ComponentInstance::FillSlot(EventFrame& frame, std::size_t position, EventP
     switch (kind) {
         case EventParameterKind::Text:
             slot = const_cast<char*>(argument.Text());
-            frame.lengths[position] = static_cast<int>(TextOf(argument).size());
+            frame.lengths[position] = ToldLength(argument);
             if (wideEvents_) {
                 EventString& record = frame.Lend(TextOf(argument), engine_->GetCodePage());
                 slot = const_cast<char16_t*>(record.GetWide());
-                frame.lengths[position] = record.WideLength();
+                frame.lengths[position] = ToldLength(argument) == 0 ? 0 : record.WideLength();
             }
             break;
         case EventParameterKind::Bytes:
@@ -101,7 +105,7 @@ int ComponentInstance::OnEvent(const EventType& type, std::span<EventArgument> a
     for (std::size_t i = 0; i < count; ++i) {
         if (type.parameters[i].kind == EventParameterKind::Text && !wideEvents_) {
             frame.slots[i] = const_cast<char*>(arguments[i].Text());
-            frame.lengths[i] = static_cast<int>(TextOf(arguments[i]).size());
+            frame.lengths[i] = ToldLength(arguments[i]);
         } else {
             FillSlot(frame, i, type.parameters[i].kind, arguments[i]);
             isPlain = false;

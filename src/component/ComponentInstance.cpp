@@ -185,7 +185,8 @@ void* ComponentInstance::GetText(const PropertyRow& row, bool wide, const Value&
         count = WideLength(converted);
     }
     if (length != nullptr) {
-        *length = static_cast<int>(count);
+        const bool isTold = row.kind == ValueKind::Bytes || HoldsNul(value.text, value.length);
+        *length = isTold ? static_cast<int>(count) : 0;
     }
     return ToSlot(result);
 }

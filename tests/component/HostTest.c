@@ -179,7 +179,8 @@ static void TestIndexes(void* self) {
     int length = 1;
     CHECK(set(self, ID(ITEM_COUNT), 0, QUORVELEDI_INT(2), 0) == 0);
     CHECK(set(self, ID(ITEM_NAME), 1, "second", 0) == 0);
-    CHECK_TEXT(get(self, ID(ITEM_NAME), 1, NULL, NULL), "second");
+    CHECK_TEXT(get(self, ID(ITEM_NAME), 1, &length, NULL), "second");
+    CHECK(length == 0); /* only bytes have one, and texts with a NUL */
     CHECK_TEXT(get(self, ID(ITEM_NAME), 0, NULL, NULL), "");
     CHECK_TEXT(get(self, ID(ITEM_DATA), 1, &length, NULL), "second");
     CHECK(length == 6 && lastErrorCode(self) == 0);
@@ -321,9 +322,8 @@ static void OnTell(const Host* host, void** parameters, const int* lengths) {
     CHECK(lengths[1] == 9 && memcmp(parameters[1], "new\0store", 10) == 0);
     CHECK(parameters[2] == QUORVELEDI_INT(42) && parameters[3] == NULL);
     CHECK(*(int64_t*)parameters[4] == INT64_C(-5000000000));
-    /* Texts have their lengths too: bytes, or units of UTF-16. */
-    CHECK(lengths[0] == (host->wide ? 4 : 5));
-    CHECK(parameters[5] == NULL && lengths[5] == 0);
+    /* Wrappers would take a text with a length for bytes. */
+    CHECK(lengths[0] == 0 && parameters[5] == NULL && lengths[5] == 0);
 }
 
 static int OnEvent(void* callbackParameter, int event, int count, void** parameters, int* lengths) {

@@ -81,7 +81,7 @@ TEST(ReadersTest, BinaryElementsKeepTheirBytes) {
             if (event == ID(ON_SEGMENT) &&
                 std::string(static_cast<char*>(parameters[0])) == "BIN") {
                 ++found;
-                EXPECT_EQ(reader.lengths[0], 3);
+                EXPECT_EQ(reader.lengths[0], 0);  // only what holds a NUL has one
                 EXPECT_EQ(std::string(static_cast<char*>(parameters[3]),
                                       static_cast<std::size_t>(reader.lengths[3])),
                           segment);
