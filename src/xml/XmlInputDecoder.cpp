@@ -15,16 +15,18 @@ constexpr std::uint32_t kByteOrderMark = 0xFEFF;
 constexpr const char* kEncodingNames[] = {"ASCII",    "UTF-8",    "UTF-16LE",
                                           "UTF-16BE", "UTF-32LE", "UTF-32BE"};
 constexpr std::uint32_t kAsciiCodePage = 20127;
+constexpr std::uint32_t kLatin1CodePage = 28591;
+constexpr std::uint32_t kWesternCodePage = 1252;
 
 constexpr bool IsAscii(char byte) {
     return static_cast<unsigned char>(byte) < 0x80;
 }
 
-// The target can hold the bytes as they are. Code page 0 also reads Latin-1, and hosts pass such
-// text on to EDI.
+// The target can hold the bytes as they are. With code page 0 the host passes those of every
+// one-byte charset on to partners who expect them so.
 bool IsSamePage(std::uint32_t codePage, std::uint32_t target) {
     return codePage == kAsciiCodePage || codePage == platform::ResolveCodePage(target) ||
-           (target == 0 && (codePage == 28591 || codePage == 1252));
+           (target == 0 && platform::CharacterLength(codePage, "\x81\x81") == 1);
 }
 
 // The markup must be ASCII in it, and a character mean the same wherever it stands.
@@ -69,6 +71,9 @@ void XmlInputDecoder::SetEncoding(std::string_view name, std::uint32_t targetCod
     }
     const int codePage = CharsetToCodePage(ByteString(name).Data());
     codePage_ = static_cast<std::uint32_t>(std::max(codePage, 0));
+    if (codePage_ == kLatin1CodePage && targetCodePage != kLatin1CodePage) {
+        codePage_ = kWesternCodePage;  // whoever writes a euro sign as 0x80 means that
+    }
     if (codePage_ == platform::kUtf8CodePage) {
         encoding_ = XmlEncoding::Utf8;
     } else if (codePage > 0 && !IsSamePage(codePage_, targetCodePage) && CanHoldMarkup(codePage_)) {

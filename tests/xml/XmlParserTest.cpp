@@ -189,9 +189,17 @@ TEST(XmlParserTest, CharactersReachTheDocumentInItsCodePage) {
         // An instruction decides for what follows it, even in the same block.
         {"<?xml version='1.0' encoding='UTF-8'?><a>\xC3\xA9</a>", "\xE9", 1252, ""},
         {"<?xml version='1.0' encoding='ISO-8859-1'?><a>\xE9</a>", "\xE9", 1252},
-        {"<?xml version='1.0' encoding='ISO-8859-1'?><a>\xE9</a>", "\xE9"},  // page 0 reads it too
+        {"<?xml version='1.0' encoding='ISO-8859-1'?><a>5 \x80</a>", "5 \x80", 1252},
+        {"<?xml version='1.0' encoding='ISO-8859-1'?><a>5 \x80</a>", "5 €", 65001},
+        {"<?xml version='1.0' encoding='ISO-8859-1'?><a>\x80</a>", "\x80", 28591},
+        // With page 0, the bytes of one-byte charsets stay as they are.
+        {"<?xml version='1.0' encoding='ISO-8859-1'?><a>\xE9</a>", "\xE9"},
+        {"<?xml version='1.0' encoding='windows-1250'?><a>\xB9</a>", "\xB9"},
+        {"<?xml version='1.0' encoding='windows-1251'?><a>\xC6 &#233;</a>", "\xC6 é"},
+        {"<?xml version='1.0' encoding='ISO-8859-2'?><a>\xB9</a>", "\xB9"},
+        {"<?xml version='1.0' encoding='ISO-8859-15'?><a>\xA4</a>", "\xA4"},
         {"<?xml version='1.0' encoding='latin1'?><a>\xE9</a>", "é", 65001},
-        {"<?xml version='1.0' encoding='windows-1251'?><a>\xC6 &#233;</a>", "Ж é"},
+        {"<?xml version='1.0' encoding='windows-1251'?><a>\xC6 &#233;</a>", "Ж é", 65001},
         {"<?xml version='1.0' encoding='Shift_JIS'?><a>\x83\x5C\x82\xA0<b/></a>", "ソあ"},
         {"<?xml version='1.0' encoding='gb18030'?><a>\x81\x30\x81\x30\xD6\xD0</a>", "\u0080中"},
         {"<?xml version='1.0' encoding='ISO-2022-JP'?><a>b</a>", "b"},

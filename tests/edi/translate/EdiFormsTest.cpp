@@ -383,7 +383,7 @@ TEST(FormsTest, ValuesAreInTheCodePageOfTheOwner) {
     const std::string czech =
         "<?xml version='1.0' encoding='windows-1250'?><Interchange><Meta><STX1>\xE9</STX1>"
         "<a>&#233;</a><b><![CDATA[\xE9&#233;]]></b></Meta></Interchange>";
-    for (const auto& [codePage, character] : {std::pair{0U, "\xC3\xA9"}, {1252U, "\xE9"}}) {
+    for (const auto& [codePage, character] : {std::pair{65001U, "\xC3\xA9"}, {1252U, "\xE9"}}) {
         for (const std::string* document : {&xml, &czech, &json}) {
             ParserLog log(document == &json ? StandardId::JsonInput : StandardId::XmlInput);
             log.owner.SetCodePage(codePage);
