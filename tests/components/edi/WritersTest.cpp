@@ -487,34 +487,35 @@ TEST(WritersTest, EndsWhatIsOpenBeforeItStartsTheNext) {
     }
 }
 
-// The next call writes where the refused one would have written. REF04 is composite, with two
-// components, and the last element.
-TEST(WritersTest, ARefusedWriteMovesNothing) {
-    static constexpr struct {
+// A host that ignores codes has all that follows where it belongs.
+TEST(WritersTest, ThePlaceOfARefusedValueStaysEmpty) {
+    // Its last element is composite, with two components.
+    const std::string reference = "LoadSchema " + kSchema + "\n" + kX12Header +
+                                  "StartTransaction 850\n|850|0001\n+REF|IA|x|-";
+    const struct {
+        ComponentExports exports;
+        std::string before;
         const char* refused;
         int code;
-        const char* next;
-        const char* expected;
+        const char *after, *expected;
     } kCases[] = {
-        {"WriteElementString x", 1020, "|aa:b", "REF*IA*x**aa>b~"},
-        {"WriteElementString x", 1020, "EndSegment", "REF*IA*x~"},
-        {"StartElement\nWriteComponentString aa\nSkipComponent\nWriteComponentString c", 1011,
-         "EndElement", "REF*IA*x**aa~"},
-        {"StartElement\nStartElement", 1010, "WriteComponentString aa\nWriteComponentString b",
-         "REF*IA*x**aa>b~"},
-        {"|aa:b|c", 1010, "RepeatElement\nWriteComponentString x", "REF*IA*x**aa>b~"},
+        {EXPORTS_OF(HL7Writer), "StartTransaction ADT_A01\n|-|^~\\&", "|LAB", 1020,
+         "|-|-|-|2026:|-|ADT:A01|7|P:|2.3:", "MSH|^~\\&|||||2026||ADT^A01|7|P|2.3\r"},
+        {EXPORTS_OF(EDIFACTWriter), "StartInterchange", "|UNOC", 1020, "|S:|R:|260709:1200|42",
+         "'UNB++S+R+260709:1200+42'"},
+        {EXPORTS_OF(X12Writer), reference, "|c", 1020, "EndSegment", "~REF*IA*x~"},
+        {EXPORTS_OF(X12Writer),
+         reference + "\nStartElement\nWriteComponentString aa\nSkipComponent",
+         "WriteComponentString c", 1011, "EndElement", "~REF*IA*x**aa~"},
     };
     for (const auto& c : kCases) {
-        SCOPED_TRACE(c.refused);
-        WriterHost writer;
-        ASSERT_EQ(writer.Run("LoadSchema " + kSchema + "\n" + kX12Header +
-                             "StartTransaction 850\n|850|0001\n+REF|IA|x|-"),
-                  0);
+        SCOPED_TRACE(c.before + c.refused);
+        WriterHost writer(c.exports);
+        ASSERT_EQ(writer.Run(c.before), 0) << writer.LastError();
         EXPECT_EQ(writer.Run(c.refused), c.code);
-        (void)writer.Run(c.next);
-        ASSERT_EQ(writer.Run("EndInterchange"), 0);
-        const std::string output = writer.Output();
-        EXPECT_NE(output.find(c.expected), std::string::npos) << output;
+        ASSERT_EQ(writer.Run(c.after), 0) << writer.LastError();
+        ASSERT_EQ(writer.Run("EndInterchange"), 0) << writer.LastError();
+        EXPECT_NE(writer.Output().find(c.expected), std::string::npos) << writer.Output();
     }
 }
 

@@ -158,7 +158,6 @@ private:
     }
     void BeginSegment();
     int CheckSegmentStarted();
-    int KeepPlace(const Cursor& before, int code);
     // Data needs none of what headers and trailers need.
     int WriteSegment(const EdiSegment& segment, bool isData = false);
     int ValidateSegment(const EdiSegment& segment);

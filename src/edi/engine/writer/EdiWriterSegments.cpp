@@ -285,24 +285,13 @@ int EdiWriter::CheckSegmentStarted() {
     return HasPendingSegment() ? 0 : ReportFailure(kNoSegment);
 }
 
-// A refused write moves nothing: the next one goes where it would have gone.
-int EdiWriter::KeepPlace(const Cursor& before, int code) {
-    if (code != 0) {
-        cursor_ = before;
-    }
-    return code;
-}
-
 int EdiWriter::StartElement() {
-    const Cursor before = cursor_;
     RETURN_IF_ERROR(CountPendingElement());
     const SchemaSegment* definition = pending_.Definition();
     if (definition != nullptr && cursor_.element >= definition->ElementCount()) {
-        const std::string position = std::to_string(cursor_.element);
-        return KeepPlace(
-            before,
-            ReportFailure(1010, {"Transaction schema does not include a data element at position ",
-                                 position}));
+        return ReportFailure(1010,
+                             {"Transaction schema does not include a data element at position ",
+                              std::to_string(cursor_.element)});
     }
     cursor_ = {.element = cursor_.element, .isStarted = true};
     return 0;
@@ -325,10 +314,10 @@ bool EdiWriter::BinaryIsNext() const {
            (element != nullptr && element->dataType == SchemaDataType::B);
 }
 
+// The place of a value that is refused is passed, and stays empty: hosts count on theirs.
 int EdiWriter::WriteElementValue(std::string_view value) {
-    const Cursor before = cursor_;
     RETURN_IF_ERROR(StartElement());
-    RETURN_IF_ERROR(KeepPlace(before, pending_.SetElementValue(cursor_.element, value)));
+    RETURN_IF_ERROR(pending_.SetElementValue(cursor_.element, value));
     return CountPendingElement();
 }
 
@@ -363,9 +352,8 @@ int EdiWriter::WriteComponentString(std::string_view value) {
     if (!cursor_.isStarted) {
         return ReportFailure(kNoElement);
     }
-    const Cursor before = cursor_;
     RETURN_IF_ERROR(StartComponent());
-    return KeepPlace(before, pending_.SetComponentValue(cursor_.element, cursor_.component, value));
+    return pending_.SetComponentValue(cursor_.element, cursor_.component, value);
 }
 
 int EdiWriter::WriteSubComponentString(std::string_view value) {
@@ -373,8 +361,7 @@ int EdiWriter::WriteSubComponentString(std::string_view value) {
     if (!cursor_.isStarted) {
         return ReportFailure(kNoElement);
     }
-    const Cursor before = cursor_;
     ++cursor_.subComponent;
-    return KeepPlace(before, pending_.SetSubComponentValue(cursor_.element, cursor_.component,
-                                                           cursor_.subComponent, value));
+    return pending_.SetSubComponentValue(cursor_.element, cursor_.component, cursor_.subComponent,
+                                         value);
 }
