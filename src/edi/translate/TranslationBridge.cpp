@@ -16,6 +16,23 @@ EdiStandard& EnvelopeOf(EdiStandard& standard) {
     return inner == nullptr ? standard : *inner;
 }
 
+// The separators that an ISA names, where their bytes are free in the output.
+EdiDelimiters TakeNamedByIsa(const EdiDelimiters& delimiters, const EdiDelimiters& named) {
+    EdiDelimiters taken = delimiters;
+    for (const auto separator :
+         {&EdiDelimiters::componentSeparator, &EdiDelimiters::repetitionSeparator}) {
+        const char byte = named.*separator;
+        if (byte != '\0' && byte != taken.elementSeparator && !taken.IsSegmentTerminator(byte)) {
+            taken.*separator = byte;
+        }
+    }
+    if (taken.componentSeparator != taken.repetitionSeparator) {
+        return taken;
+    }
+    taken.repetitionSeparator = '\0';
+    return named.repetitionSeparator == '\0' ? taken : delimiters;
+}
+
 }  // namespace
 
 // The writer has the text of its own failures, and the translator that of all others.
@@ -47,28 +64,24 @@ void EdiTranslatorCore::HandOverDelimiters() {
     writer_.Standard().SetDelimiters(delimiters);
 }
 
-// What a header names holds, whatever else the document says.
+// What a header names holds, whatever else the document says, unless the host wants the usual ones.
 void EdiTranslatorCore::HandOverNamedDelimiters(const EdiSegment& header) {
     EdiStandard& output = writer_.Standard();
     if (fromEdi_ || delimitersChanged_ || header.ElementCount() < 2) {
         return;
     }
     EdiDelimiters delimiters = output.Delimiters();
-    if (output.Id() == StandardId::X12 && output.IsTag(Envelope::InterchangeHeader, header.Tag())) {
-        const EdiDelimiters named = output.NamedBy(header, delimiters);
-        for (const auto delimiter :
-             {&EdiDelimiters::componentSeparator, &EdiDelimiters::repetitionSeparator}) {
-            if (named.*delimiter != '\0') {
-                delimiters.*delimiter = named.*delimiter;
-            }
-        }
+    const bool takesAll = writer_.IncludesServiceString();
+    if (takesAll && output.Id() == StandardId::X12 &&
+        output.IsTag(Envelope::InterchangeHeader, header.Tag())) {
+        delimiters = TakeNamedByIsa(delimiters, output.NamedBy(header, delimiters));
     } else if (output.Id() == StandardId::Hl7) {
         const EdiDelimiters named = output.NamedBy(header, delimiters);
         EdiDelimiters others = named;
         others.subComponentSeparator = delimiters.subComponentSeparator;
         // A later message may have its bytes in other roles than those that the document tells.
         const char separator = named.subComponentSeparator;
-        if (!parser_.DelimitersKnown() || others == delimiters) {
+        if (takesAll && (!parser_.DelimitersKnown() || others == delimiters)) {
             delimiters = named;
         } else if (separator == '\0' || (!delimiters.EndsComponent(separator) &&
                                          separator != delimiters.releaseCharacter)) {

@@ -232,6 +232,8 @@ TEST(TranslatorTest, NoValueIsLostOrBecomesStructure) {
         {kX12, kXml, kX12Note, "hello", twice, 0, "MSG*hello^world~"},
         {kX12, kXml, oldX12, "hello", twice, 1010, "does not support repeatable"},
         {kX12, kXml, oldX12, "hello", twice, 1010, "does not support", "ElementDelimiter=*"},
+        {kX12, kXml, WithDelimiters(kX12Note, "|*^~"), "hello", "<a>1</a><b>2</b>", 0,
+         "*P*>~GS*PO*S1*R1*20260709*1200*1*X*005010~ST*850*0001~MSG*1>2~", "IncludeUNA=False"},
         {kEdifact, kXml, kEdifactNote, "hello", twice, 1010, "A RepeatDelimiter must"},
         {kEdifact, kXml, kEdifactNote, "hello", twice, 1010, "RepeatDelimiter", "IncludeUNA=False"},
         {kTradacoms, kXml, kTradacomsNote, "hello", twice, 1010, "A RepeatDelimiter must"},
@@ -476,14 +478,25 @@ TEST(TranslatorTest, HeadersNameTheDelimitersInForce) {
         << back.Output();
     EXPECT_NE(back.Output().find("~BEG+A/B!C~"), std::string::npos);
 
-    // Where the document names none, those of its header hold.
-    Translator plain;
-    plain.SetInputFormat(kJson);
-    plain.SetOutputFormat(kX12);
-    const std::string unnamed = Replaced(there.Output(), R"("delimiters":":*. ^~",)", "");
-    ASSERT_EQ(plain.Run(Replaced(unnamed, R"("value":":"})", R"("value":"/"})")), 0);
-    EXPECT_NE(plain.Output().find("*P*/~GS*"), std::string::npos) << plain.Output();
-    EXPECT_NE(plain.Output().find("~BEG*A/B^C~"), std::string::npos);
+    // Where the document names none, those of its header hold if their bytes are free, unless the
+    // host wants the usual ones.
+    static constexpr struct {
+        const char *isa16, *written, *setting = "IncludeUNA=True";
+    } kCases[] = {{"/", "/"}, {"*", ">"}, {"~", ">"}, {"^", ">"}, {"/", ">", "IncludeUNA=False"}};
+    for (const auto& c : kCases) {
+        SCOPED_TRACE(c.isa16);
+        Translator plain;
+        plain.SetInputFormat(kJson);
+        plain.SetOutputFormat(kX12);
+        plain.Configure(c.setting);
+        const std::string unnamed = Replaced(there.Output(), R"("delimiters":":*. ^~",)", "");
+        const std::string isa16 = std::string(R"("value":")") + c.isa16 + "\"}";
+        ASSERT_EQ(plain.Run(Replaced(unnamed, R"("value":":"})", isa16)), 0);
+        const std::string separator = c.written;
+        EXPECT_NE(plain.Output().find("*P*" + separator + "~GS*"), std::string::npos)
+            << plain.Output();
+        EXPECT_NE(plain.Output().find("~BEG*A" + separator + "B^C~"), std::string::npos);
+    }
 
     // Another standard drops them.
     back.SetOutputFormat(kEdifact);
