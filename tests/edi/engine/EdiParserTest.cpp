@@ -322,6 +322,10 @@ TEST(EdiParserTest, KeepsHl7MessagesApart) {
             // Segments without a message, but not those that senders add to one
             {"EVN|1\rPID|A\rPV1|1\r" + b, "PID[A] !30 PV1[1] " + one},
             {b + "ZPI|1\r", "<FHS <MSH PID[B] >TXE ZPI[1] >FTS", SchemaText::Parse("MSH EVN? PID")},
+            // No schema knows the segments of partners, and a tag alone says nothing.
+            {msh + "\rZPI|1\rPID|1\rPV2\rPV1\rPV1\rZ\rXXX|1\r",
+             "<FHS <MSH ZPI[1] PID[1] PV2 PV1 PV1 !30 Z !30 XXX[1] >TXE >FTS",
+             SchemaText::Parse("MSH PID PV1 OBX?")},
             // First lines that are no header
             {"Note\r" + b, one},
             {"Note\n" + b, one},

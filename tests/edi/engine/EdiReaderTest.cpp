@@ -317,10 +317,11 @@ TEST(EdiReaderTest, NothingOfADocumentReachesTheNextOne) {
         // The trailer is refused, and a segment that the schema lacks.
         {StandardId::Edifact, "UNA:+.?*'" + unb + "UNT+2+1'UNZ+7+1'", 1099, order},
         {StandardId::Edifact, "UNA:+.?*'" + unb + "UNT+2+1'UNZ+7+1'", 1099, "UNA:+.? '" + order},
-        {StandardId::Hl7, msh + "ZZZ|secret\r", 1099, msh + "EVN|1\rPID|1\r"},
+        {StandardId::Hl7, msh + "XXX|secret\r", 1099, msh + "EVN|1\rPID|1\r"},
         {StandardId::Hl7, msh + "EVN|\\F\\" + msh, 1102, msh + "EVN|1\rPID|1\r"},
         {StandardId::Hl7, msh + "EVN|1\rMSH|^~\\&|A\r", 1102, msh + "EVN|1\rPID|1\r"},
-        // Cut off in a segment and in a header, which CheckEndOfInput has told.
+        // Cut off in a segment and in a header, which CheckEndOfInput has told: two patients must
+        // never mix.
         {StandardId::Hl7, msh + "EVN|secr", 0, msh + "EVN|1\rPID|1\r"},
         {StandardId::Hl7, "MSH/^~\\&/sec", 0, msh + "EVN|1\rPID|1\r"},
         {StandardId::Vda, "51102a\n51902b\n", 1099, "51102a\n51202b\n51902c\n"},

@@ -774,9 +774,11 @@ TEST(TranslatorTest, SegmentsThatTheSchemaLacksAreAFinding) {
     static constexpr struct {
         const char *body, *findings;
     } kCases[] = {
-        {"ZPI|a^b\rEVN|1\rPID|1\r", "30@3 "},
-        {"EVN|1\rPID|1\rZPI|a^b\rZPD|2\r", "30@5 30@6 "},
-        {"PID|1\rNK1|1\rZNK|a^b\rNK1|2\r", "30@5 "},  // in a loop
+        {"PV1|a^b\rEVN|1\rPID|1\r", "30@3 "},
+        {"EVN|1\rPID|1\rPV1|a^b\rPV2|2\r", "30@5 30@6 "},
+        {"PID|1\rNK1|1\rPV1|a^b\rNK1|2\r", "30@5 "},  // in a loop
+        // Those with Z are the partners' own, and a tag alone says nothing.
+        {"ZPI|1\rEVN|1\rPID|1\rNK1|1\rZNK|a^b\rPV2\rNK1|2\r", ""},
     };
     for (const auto& [body, findings] : kCases) {
         for (const int form : {kXml, kJson}) {
@@ -788,7 +790,7 @@ TEST(TranslatorTest, SegmentsThatTheSchemaLacksAreAFinding) {
                       msh + body + msh + "EVN|1\r");
             EXPECT_EQ(translator.findings, findings);
             translator.Configure("StrictSchemaValidation=Fail");
-            EXPECT_EQ(translator.Run(msh + body), 1099);
+            EXPECT_EQ(translator.Run(msh + body), *findings == '\0' ? 0 : 1099);
         }
     }
 }

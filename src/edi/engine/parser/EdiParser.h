@@ -170,6 +170,7 @@ private:
     int StartTransactionSchema(const EdiSegment& header);
     MatchContext CursorContext();
     int MatchSegment(EdiSegment& segment);
+    int MatchTagAlone(EdiSegment& segment);
     // The standard that the XML and JSON forms are written in, else the selected one.
     const EdiStandard& EnvelopeStandard() const;
     struct HeaderFinding;

@@ -296,7 +296,7 @@ int EdiParser::ReportOutsideTransaction(const EdiSegment& segment) {
     const EdiStandard& standard = EnvelopeStandard();
     const bool isEmpty = Trimmed(segment.Tag()).empty() && segment.TrimmedElementCount() == 0;
     if (!hook_.WantsFindings() || isEmpty || standard.BelongsToNoTransaction(segment.Tag()) ||
-        std::exchange(envelope_.outsideIsExplained, true)) {
+        standard.NeedsNoPlace(segment) || std::exchange(envelope_.outsideIsExplained, true)) {
         return 0;
     }
     return ReportMissingEnvelope(standard.Tag(Envelope::TransactionHeader), &hook_,
@@ -335,7 +335,8 @@ bool EdiParser::EndsTransaction(const EdiSegment& segment) const {
 }
 
 int EdiParser::ValidateSegment(const EdiSegment& segment, int structureFindings) {
-    if (segment.Definition() == nullptr || !hook_.WantsFindings()) {
+    if (segment.Definition() == nullptr || !hook_.WantsFindings() ||
+        EnvelopeStandard().IsTagAlone(segment)) {
         return 0;
     }
     const bool mayTrail =
@@ -386,5 +387,32 @@ MatchContext EdiParser::CursorContext() {
 }
 
 int EdiParser::MatchSegment(EdiSegment& segment) {
-    return cursor_.IsActive() ? cursor_.Match(segment, CursorContext(), structureFindings_) : 0;
+    if (!cursor_.IsActive()) {
+        return 0;
+    }
+    if (EnvelopeStandard().IsTagAlone(segment)) {
+        return MatchTagAlone(segment);
+    }
+    MatchContext context = CursorContext();
+    context.reportsUnplaced = context.reportsUnplaced && !EnvelopeStandard().NeedsNoPlace(segment);
+    return cursor_.Match(segment, context, structureFindings_);
+}
+
+// Senders leave segments empty that they have nothing to say in. Such a tag takes its place where
+// that gives no finding, and else none.
+int EdiParser::MatchTagAlone(EdiSegment& segment) {
+    MatchContext context = CursorContext();
+    CountingReportHook findings;
+    SchemaCursor preview(cursor_);
+    RETURN_IF_ERROR(preview.Match(
+        segment,
+        {.hook = &findings, .checkStructure = false, .reportsUnplaced = true, .form = context.form},
+        structureFindings_));
+    if (findings.Count() == 0) {
+        RETURN_IF_ERROR(
+            CheckOccurrences(*preview.CurrentChild(), &findings, preview.CurrentCount(), 0));
+    }
+    segment.BindDefinition(nullptr);
+    context.hook = nullptr;
+    return findings.Count() > 0 ? 0 : cursor_.Match(segment, context, structureFindings_);
 }

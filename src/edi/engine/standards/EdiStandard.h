@@ -166,6 +166,15 @@ public:
     // Acknowledgments, delivery requests, security and objects have their place between the
     // envelopes.
     bool BelongsToNoTransaction(std::string_view tag) const;
+    // HL7: a tag alone says nothing, and segments that begin with Z are the partners' own. No
+    // schema has to have a place for them.
+    bool IsTagAlone(const EdiSegment& segment) const {
+        return table_.segmentsAreLines && segment.ElementCount() == 0 && IsHl7Tag(segment.Tag());
+    }
+    bool NeedsNoPlace(const EdiSegment& segment) const {
+        return IsTagAlone(segment) || (table_.segmentsAreLines && segment.Tag().starts_with('Z') &&
+                                       IsHl7Tag(segment.Tag()));
+    }
     // The position, from 1, of the binary element in segments with this tag; 0 for none.
     int BinaryElementOf(std::string_view tag) const;
     // Whether its data may hold packages: see EdifactPackage.
