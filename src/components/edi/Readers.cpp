@@ -89,8 +89,8 @@ constexpr MethodRow kMethods[] = {
     Method<&ReaderCore::DumpAll>(5, "DumpDOM", {"text"}, "Shows the document tree"),
     Method<&ReaderCore::CheckEndOfInput>(
         6, "CheckEndOfInput", {},
-        "Fails when the input ended inside a segment, or an envelope never got its trailer. HL7 "
-        "and VDA messages end here: call it behind the last piece only"),
+        "Fails when the input ended inside a segment, or an envelope never got its trailer. Raises "
+        "the EndTransaction of an HL7 or VDA message, which has none"),
     MissingMethod<702>(7),
     Method<&ReaderCore::HasXPath>(8, "HasXPath", {"path", "found"},
                                   "Tells whether the document tree has such a node"),

@@ -83,30 +83,26 @@ void EdiInputEngine::ResetParseState() {
 int EdiInputEngine::CheckEndOfInput() {
     RETURN_IF_ERROR(CheckBusy());
     if (!SkipFiller(parser_.GetPendingText()).empty()) {
-        if (!Standard().HasTransactionTrailer()) {
-            parser_.EndPendingText();  // as the message ends here
+        if (Standard().Table().everyHeaderNamesDelimiters) {
+            parser_.EndPendingText();
         }
         return ReportFailure(kIncompleteSegment);
     }
-    // What has no trailer ends here. Only its schema can tell that it is not complete.
-    const bool isIncomplete = parser_.MessageIsIncomplete();
-    const int code = Standard().HasTransactionTrailer() ? 0 : EndOpenMessage();
-    if (isIncomplete ||
-        ((transactionOpen_ || cutOff_.transaction) && Standard().HasTransactionTrailer())) {
+    {
+        const BusyScope scope(*this);
+        TellEndOfMessage();
+    }
+    // Of a message without trailer, only its schema can tell that it is not complete.
+    if (((transactionOpen_ || cutOff_.transaction) && Standard().HasTransactionTrailer()) ||
+        parser_.MessageIsIncomplete()) {
         return ReportFailure(kOpenTransaction);
     }
-    RETURN_IF_ERROR(code);
     if (groupOpen_ || cutOff_.group) {
         return ReportFailure(kOpenGroup);
     }
     return cutOff_.interchange || (interchangeOpen_ && Standard().HasInterchangeTrailer())
                ? ReportFailure(kOpenInterchange)
                : 0;
-}
-
-int EdiInputEngine::EndOpenMessage() {
-    const BusyScope scope(*this);
-    return parser_.Finish();
 }
 
 // What is open at this level and below it can no longer get its own trailer. A later one would only

@@ -36,8 +36,8 @@ public:
     [[nodiscard]] int SetInputFile(const char* path) { return inputFile_.AssignStr(path); }
 
     // 1014 inside a segment, 1015 for an envelope that has not got its trailer, here or earlier,
-    // and for a message without trailer that lacks what its schema requires. Such a message ends
-    // with the input, and so here: what is parsed afterwards begins the next one.
+    // and for a message without trailer that lacks what its schema requires. Nothing ends here:
+    // what is parsed afterwards goes on.
     [[nodiscard]] int CheckEndOfInput();
 
 protected:
@@ -79,7 +79,8 @@ protected:
     bool interchangeOpen_ = false;
 
 private:
-    int EndOpenMessage();
+    // Raises the end of a message that has no trailer: the next one may never come.
+    virtual void TellEndOfMessage() {}
     void NoteCutOff(Envelope level);
     int CheckTrailerControlNumber(const EdiSegment& trailer, const char* missing,
                                   ByteString& controlNumber);

@@ -259,37 +259,63 @@ TEST(EdiReaderTest, ChecksWithASchemaInTheShapeOfPublishedOnes) {
     }
 }
 
-// As a host does that MLLP brings one message at a time.
-TEST(EdiReaderTest, TheEndOfTheInputEndsWhatHasNoTrailer) {
+// A host asks behind each message, as MLLP brings them, or behind each piece. It learns of the end,
+// and what follows is read as if it had not asked.
+TEST(EdiReaderTest, AskingForTheEndOfTheInputChangesNothing) {
     const std::string msh = "MSH|^~\\&|||||||ADT^A01|1|P|2.5\r";
+    const std::string vda = "51102110259012323625   00022000232401 231\r\n";
     const struct {
         StandardId standard;
-        std::string message;
-        int code;
-        const char* events;  // of the end
+        std::vector<std::string> pieces;
+        const char* told;  // events and codes of the questions
     } kCases[] = {
-        {StandardId::Hl7, msh + "EVN|1\rPID|1\r\n", 0, "EndTransaction EndInterchange "},
+        {StandardId::Hl7,
+         {msh + "EVN|1\rPID|1111\r\n", msh + "EVN|1\rPID|2222\r", msh + "EVN|1\rPID|3333\r", ""},
+         "EndTransaction 0, EndTransaction 0, EndTransaction 0, 0, "},
         // One that lacks something ends too, and the next one is whole again.
-        {StandardId::Hl7, msh + "EVN|1\r", 1015, "Warning EndTransaction EndInterchange "},
-        {StandardId::Vda, "51102110259012323625   00022000232401 231\r\n", 0,
-         "EndTransaction EndInterchange "},
+        {StandardId::Hl7,
+         {msh + "EVN|1\r", "\r\n", msh + "EVN|1\rPID|1\r"},
+         "Warning EndTransaction 1015, 1015, EndTransaction 0, "},
+        // Every loop ends once, however often the host asks.
+        {StandardId::Hl7,
+         {msh + "EVN|1\rPID|1\rNK1|1\r", "NTE|1\rNK1|2\rN", "TE|a", "|b\r", msh + "EVN|1\rPID|2\r"},
+         "EndLoop EndTransaction 0, 1014, 1014, EndLoop EndTransaction 0, EndTransaction 0, "},
+        {StandardId::Vda,
+         {vda, "512", "01abc\r\n", "", vda},
+         "EndTransaction 0, 1014, EndTransaction 0, 0, EndTransaction 0, "},
     };
     for (const auto& c : kCases) {
-        SCOPED_TRACE(c.message);
-        TestReader reader;
-        ASSERT_EQ(reader.SelectStandard(static_cast<int>(c.standard)), 0);
-        reader.AddSchema("MSH EVN PID[1,2]", "2.5", "ADT_A01");
+        TestReader whole;
+        TestReader pieces;
         std::string events;
-        reader.handler = [&](std::string_view event) { events.append(event).append(" "); };
-        for (int i = 0; i < 3; ++i) {
-            EXPECT_EQ(reader.ParseText(c.message), 0);
-            EXPECT_TRUE(events.starts_with("StartInterchange ")) << events;
-            EXPECT_EQ(events.find("End"), std::string::npos) << events;
-            events.clear();
-            EXPECT_EQ(reader.CheckEndOfInput(), c.code);
-            EXPECT_EQ(events, c.events);
-            events.clear();
+        pieces.handler = [&](std::string_view event) { events.append(event).append(" "); };
+        for (TestReader* reader : {&whole, &pieces}) {
+            ASSERT_EQ(reader->SelectStandard(static_cast<int>(c.standard)), 0);
+            reader->AddSchema("MSH EVN PID L[0,9]{NK1 NTE?}", "2.5", "ADT_A01");
         }
+        std::string input, told;
+        for (const std::string& piece : c.pieces) {
+            SCOPED_TRACE(piece);
+            input += piece;
+            EXPECT_EQ(pieces.ParseText(piece), 0);
+            events.clear();
+            const int code = pieces.CheckEndOfInput();
+            told += events + std::to_string(code) + ", ";
+        }
+        EXPECT_EQ(told, c.told);
+        EXPECT_EQ(whole.ParseText(input), 0);
+        const char* tree[2] = {};
+        EXPECT_EQ(whole.DumpAll(tree[0]) + pieces.DumpAll(tree[1]), 0);
+        EXPECT_STREQ(tree[0], tree[1]);
+        const auto count = [&](std::string_view event) {
+            std::size_t found = 0;
+            for (std::size_t at = 0; (at = pieces.log.find(event, at)) != std::string::npos; ++at) {
+                ++found;
+            }
+            return found;
+        };
+        EXPECT_EQ(count("StartLoop"), count("EndLoop")) << pieces.log;
+        EXPECT_EQ(count("StartInterchange"), 1U);
     }
 }
 
@@ -325,7 +351,7 @@ TEST(EdiReaderTest, NothingOfADocumentReachesTheNextOne) {
         {StandardId::Hl7, msh + "EVN|secr", 0, msh + "EVN|1\rPID|1\r"},
         {StandardId::Hl7, "MSH/^~\\&/sec", 0, msh + "EVN|1\rPID|1\r"},
         {StandardId::Vda, "51102a\n51902b\n", 1099, "51102a\n51202b\n51902c\n"},
-        {StandardId::Vda, "51102a\n512", 0, "51102a\n51202b\n51902c\n"},
+        {StandardId::Vda, "51102a\n512", 0, "51102a\n51202b\n51902c\n", "ReleaseChar", true},
     };
     for (const auto& c : kCases) {
         SCOPED_TRACE(c.first + " " + c.setting);
@@ -367,7 +393,7 @@ TEST(EdiReaderTest, SegmentsWithoutAHeaderHaveTheUsualDelimiters) {
     TestReader reader;
     ASSERT_EQ(reader.SelectStandard(static_cast<int>(StandardId::Hl7)), 0);
     EXPECT_EQ(reader.ParseText("MSH/^~\\&///////ADT^A01/1/P/2.5\rEVN/1\r"), 0);
-    EXPECT_EQ(reader.CheckEndOfInput(), 0);
+    EXPECT_EQ(reader.Reset(), 0);
     EXPECT_EQ(reader.ParseText("text\rPID|1|b/c\r"), 0);
     EXPECT_NE(reader.log.find("Segment PID PID "), std::string::npos) << reader.log;
 }

@@ -108,8 +108,7 @@ int EdiParser::Feed(std::string_view block) {
     std::size_t filler = 0;
     const bool beginsInput =
         std::exchange(pendingTextEnded_, false) &&
-        (!standard_->HasHeaderInData() ||
-         lookahead_.Ask(block, HeaderLookahead::Place::SegmentStart, filler) == Answer::Header);
+        lookahead_.Ask(block, HeaderLookahead::Place::SegmentStart, filler) == Answer::Header;
     if (insideByte_ || beginsInput) {
         PassRefusedUnit();
     }

@@ -69,11 +69,16 @@ public:
     const std::string& FullSegment() const { return raw_; }
     // What was read and belongs to no segment yet.
     std::string GetPendingText() const { return raw_ + held_; }
-    // What is fed next begins another input; where the data has headers, only with one.
+    // A header that is fed next begins another input. Anything else still goes on with this one.
     void EndPendingText() { pendingTextEnded_ = true; }
     // Whether a message is open that has no trailer in the data, and its schema still requires
     // something.
     bool MessageIsIncomplete() const;
+    // Whether the end of the input would end a message that has no trailer in the data, and was not
+    // told yet. Reports what the message lacks by now, and builds its trailer. It stays open.
+    [[nodiscard]] bool TellEndOfMessage(EdiSegment& trailer);
+    // Since the last segment.
+    bool EndOfMessageIsTold() const { return envelope_.endIsTold; }
     // Bytes that were read without error. The byte whose event is running, or that failed, counts
     // only when asked for.
     std::uint64_t BytesParsed(bool withCurrentByte) const {
@@ -148,6 +153,7 @@ private:
     int OpenInterchange();
     int CloseInterchange();
     int CloseTransaction();
+    int BuildTransactionTrailer(EdiSegment& trailer) const;
     int ProcessBuiltTrailer();
 
     // --- SegmentProcessing.cpp ---
@@ -184,6 +190,7 @@ private:
         bool interchangeOpen = false;
         bool transactionOpen = false;
         bool transactionRefused = false;  // a segment of it was
+        bool endIsTold = false;           // of the transaction, which may still go on
         bool outsideIsExplained = false;  // why segments come without a transaction around them
         unsigned segmentNumber = 0;
         unsigned segments = 0;      // in the transaction

@@ -279,22 +279,40 @@ int EdiParser::CloseInterchange() {
 // Ends the message also where it lacks something: the next one is another.
 int EdiParser::CloseTransaction() {
     MatchContext context = CursorContext();
-    context.hook = std::exchange(envelope_.transactionRefused, false) ? nullptr : context.hook;
+    const bool isTold = std::exchange(envelope_.transactionRefused, false) || envelope_.endIsTold;
+    context.hook = isTold ? nullptr : context.hook;
     const int code = cursor_.Finish(context);
-    cursor_.Clear();
     if (code != 0) {
         const std::string text = owner_.LastErrorText();
+        context.hook = nullptr;
+        (void)cursor_.Finish(context);  // the other loops end too
         (void)ProcessBuiltTrailer();
         return owner_.ReportFailure(code, text);
     }
     return ProcessBuiltTrailer();
 }
 
-int EdiParser::ProcessBuiltTrailer() {
+bool EdiParser::TellEndOfMessage(EdiSegment& trailer) {
+    if (!envelope_.transactionOpen || standard_->HasTransactionTrailer() || envelope_.endIsTold) {
+        return false;
+    }
+    MatchContext context = CursorContext();
+    context.listener = nullptr;
+    context.hook = envelope_.transactionRefused ? nullptr : context.hook;
+    (void)SchemaCursor(cursor_).Finish(context);
+    envelope_.endIsTold = true;
+    return BuildTransactionTrailer(trailer) == 0;
+}
+
+int EdiParser::BuildTransactionTrailer(EdiSegment& trailer) const {
     const EdiSegment noHeader;
-    builtTransaction_.Reset();
-    RETURN_IF_ERROR(standard_->BuildTransactionTrailer(schema_.get(), noHeader, builtTransaction_,
+    trailer.Reset();
+    RETURN_IF_ERROR(standard_->BuildTransactionTrailer(schema_.get(), noHeader, trailer,
                                                        static_cast<int>(envelope_.segments)));
-    RETURN_IF_ERROR(builtTransaction_.SetTag(standard_->Tag(Envelope::TransactionTrailer)));
+    return trailer.SetTag(standard_->Tag(Envelope::TransactionTrailer));
+}
+
+int EdiParser::ProcessBuiltTrailer() {
+    RETURN_IF_ERROR(BuildTransactionTrailer(builtTransaction_));
     return ProcessSegment(builtTransaction_);
 }

@@ -140,6 +140,7 @@ int EdiParser::ProcessGroupHeader(EdiSegment& segment) {
 int EdiParser::ProcessTransactionHeader(EdiSegment& segment) {
     RETURN_IF_ERROR(CloseTransactionWithoutTrailer());
     envelope_.transactionOpen = true;
+    envelope_.endIsTold = false;
     RETURN_IF_ERROR(StartTransactionSchema(segment));
     cursor_.PassHeader(segment);
     RETURN_IF_ERROR(standard_->PlaceElements(segment, segment.Definition()));
@@ -245,6 +246,7 @@ int EdiParser::ProcessDataSegment(EdiSegment& segment) {
         RETURN_IF_ERROR(OpenTransactionOf(segment));
     }
     ++envelope_.segments;
+    envelope_.endIsTold = false;
     RETURN_IF_ERROR(listener_.Segment(segment));
     if (package_.Concerns(segment.Tag()) && EnvelopeStandard().HasPackages()) {
         RETURN_IF_ERROR(PassPackage(segment));

@@ -1,5 +1,7 @@
 #include "edi/engine/reader/EdiReader.h"
 
+#include <utility>
+
 #include "edi/translate/EdiFormStandard.h"
 #include "edi/translate/EdiTranslatorCore.h"
 #include "runtime/SettingTable.h"
@@ -112,6 +114,8 @@ int EdiReader::StartFunctionalGroup(EdiSegment& header) {
 
 int EdiReader::StartTransaction(EdiSegment& header) {
     OpenLevel(DomNodeKind::Transaction, header);
+    openLoops_ = 0;
+    toldLoops_ = 0;
     return EdiInputEngine::StartTransaction(header);
 }
 
@@ -119,6 +123,7 @@ int EdiReader::StartLoop(std::string_view name) {
     if (BuildsTree()) {
         tree_.StartLoop(name);
     }
+    ++openLoops_;
     return EdiInputEngine::StartLoop(name);
 }
 
@@ -134,12 +139,29 @@ int EdiReader::EndLoop() {
     if (BuildsTree()) {
         tree_.EndLoop();
     }
-    return EdiInputEngine::EndLoop();
+    const bool isTold = toldLoops_ > 0 && toldLoops_ == openLoops_;
+    --openLoops_;
+    toldLoops_ -= isTold ? 1 : 0;
+    return isTold ? 0 : EdiInputEngine::EndLoop();
 }
 
 int EdiReader::EndTransaction(EdiSegment& trailer) {
     CloseLevel(DomNodeKind::Transaction, trailer);
-    return EdiInputEngine::EndTransaction(trailer);
+    return parser_.EndOfMessageIsTold() ? 0 : EdiInputEngine::EndTransaction(trailer);
+}
+
+// Only the events come: the tree takes the segments that may still follow.
+void EdiReader::TellEndOfMessage() {
+    EdiSegment trailer;
+    if (!parser_.TellEndOfMessage(trailer)) {
+        return;
+    }
+    for (; toldLoops_ < openLoops_; ++toldLoops_) {
+        (void)EdiInputEngine::EndLoop();
+    }
+    EdiSegment* const last = std::exchange(lastSegment_, &trailer);
+    (void)EdiInputEngine::EndTransaction(trailer);
+    lastSegment_ = last;
 }
 
 int EdiReader::EndFunctionalGroup(EdiSegment& trailer) {

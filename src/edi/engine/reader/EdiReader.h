@@ -65,6 +65,7 @@ private:
     int StartLoop(std::string_view name) override;
     int EndLoop() override;
     int Segment(EdiSegment& segment) override;
+    void TellEndOfMessage() override;
 
     bool BuildsTree() const { return buildDom_ != BuildDom::Nothing; }
     void OpenLevel(DomNodeKind kind, EdiSegment& header);
@@ -83,6 +84,8 @@ private:
     bool resolveXPathOnSet_ = false;
     bool useSchemaId_ = false;
     bool preserveWhitespace_ = false;
+    int openLoops_ = 0;
+    int toldLoops_ = 0;  // how many of them, from the outermost on, have raised their end already
     DocumentTree tree_;
     EdiSegment selectedSegment_;         // read from the selected node
     EdiSegment* lastSegment_ = nullptr;  // of the latest event, the parser's own
