@@ -17,7 +17,8 @@ std::string_view TextOf(const EventArgument& argument) {
 }
 
 int ToldLength(const EventArgument& argument) {
-    return HoldsNul(argument.Text(), argument.Length()) ? argument.Length() : 0;
+    const int length = argument.Length();
+    return length != 0 && HoldsNul(argument.Text(), length) ? length : 0;
 }
 
 }  // namespace

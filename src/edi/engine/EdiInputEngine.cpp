@@ -180,8 +180,10 @@ int EdiInputEngine::StartLoop(std::string_view name) {
 }
 
 int EdiInputEngine::Segment(EdiSegment& segment) {
-    RaiseEvent(edi_events::kSegment, segment.Tag(), segment.GetTag(), LoopOf(segment),
-               parser_.FullSegment());
+    // Texts that come as pointers are not searched for NULs. Only that of the segment may have
+    // some.
+    RaiseEvent(edi_events::kSegment, segment.Tag().data(), segment.GetTag().data(),
+               LoopOf(segment).data(), parser_.FullSegment());
     return 0;
 }
 
