@@ -52,9 +52,13 @@ void Rc2::SetKey(const std::uint8_t* key, int length) {
     for (int i = length; i < 128; i++) {
         bytes[i] = kPiTable[(bytes[i - 1] + bytes[i - length]) & 255];
     }
-    bytes[128 - length] = kPiTable[bytes[128 - length]];
+    // Not bytes[i + 1]: g++ 12.2 would read the first one ahead of the loop, through a pointer to
+    // before the array. It takes that for other memory, so on arm64 it reads before it has written.
+    std::uint8_t last = kPiTable[bytes[128 - length]];
+    bytes[128 - length] = last;
     for (int i = 127 - length; i >= 0; i--) {
-        bytes[i] = kPiTable[bytes[i + 1] ^ bytes[i + length]];
+        last = kPiTable[last ^ bytes[i + length]];
+        bytes[i] = last;
     }
     for (int i = 0; i < 64; i++) {
         subkeys_[i] = LoadLittle<std::uint16_t>(bytes + 2 * i);
