@@ -1,6 +1,7 @@
 // RFC 3962, on the simplified profile of RFC 3961.
 #include <array>
 #include <numeric>
+#include <string>
 
 #include "auth/kerberos/EncryptionProfile.h"
 #include "crypto/symmetric/kdf/PasswordKdf.h"

@@ -1,4 +1,7 @@
 // Numbers from bytes and texts, and back.
+#include <algorithm>
+#include <string>
+
 #include "crypto/publickey/bignum/BigInt.h"
 #include "platform/system.h"
 
