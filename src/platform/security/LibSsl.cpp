@@ -15,7 +15,8 @@ bool Bind(void* library, LibSsl& lib) {
 #undef BIND_FUNCTION
 }
 
-constinit SystemLibrary<LibSsl> library("libssl.so." OPENSSL_MSTR(OPENSSL_SHLIB_VERSION), Bind);
+constinit SystemLibrary<LibSsl> library("libssl.so." OPENSSL_MSTR(OPENSSL_SHLIB_VERSION), Bind,
+                                        OpenOpenSslLibrary);
 
 struct AlgorithmRow {
     int nid;

@@ -9,12 +9,18 @@
 
 namespace platform {
 
+// OpenLibrary for libssl and libcrypto, which then find each other also in a host that exports an
+// OpenSSL of its own, as Node does.
+void* OpenOpenSslLibrary(const char* name);
+
 template <typename Functions>
 class SystemLibrary {
 public:
     // `bind` answers whether it found all of them.
     using Bind = bool (*)(void* library, Functions& functions);
-    constexpr SystemLibrary(const char* name, Bind bind) : name_(name), bind_(bind) {}
+    using Open = void* (*)(const char* name);
+    constexpr SystemLibrary(const char* name, Bind bind, Open open = OpenLibrary)
+        : name_(name), bind_(bind), open_(open) {}
 
     // Null when the library, or one of the functions, is missing.
     const Functions* Load() {
@@ -27,7 +33,7 @@ public:
 
 private:
     bool BindAll() {
-        void* const library = OpenLibrary(name_);
+        void* const library = open_(name_);
         const bool isBound = library != nullptr && bind_(library, functions_);
         if (!isBound) {
             CloseLibrary(library);
@@ -37,6 +43,7 @@ private:
 
     const char* name_;
     Bind bind_;
+    Open open_;
     std::mutex lock_;
     std::atomic<bool> isLoaded_{false};
     Functions functions_{};
