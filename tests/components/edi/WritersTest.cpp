@@ -301,6 +301,10 @@ TEST(WritersTest, WritesBinaryElementsAsTheyAre) {
          "Config SegmentSuffix=3\nStartTransaction MEDBIN\n|1\n+UNO|5|R|T|12\nStartSegment OBJECT",
          "'" + bytes + "UNP+12+5'\r\nUNT+4+1'\r\n"},
         {EXPORTS_OF(EDIFACTWriter),
+         "Config SegmentSuffix=3\nStartTransaction MEDBIN\n|1\n+UNO|5|AID:77|OBJ:TXT|12:14:1:A\n"
+         "+USH|1\nStartSegment OBJECT",
+         "'USH+1'" + bytes + "UNP+12+5'\r\nUNT+5+1'\r\n"},
+        {EXPORTS_OF(EDIFACTWriter),
          "StartTransaction MEDBIN\n|1\n+UNO|5|R|T|11\nStartSegment OBJECT", ""},
         {EXPORTS_OF(EDIFACTWriter), "StartTransaction MEDBIN\n|1\nStartSegment OBJECT", ""},
     };

@@ -391,6 +391,16 @@ TEST(EdiParserTest, TakesTheObjectsOfEdifactByTheirLength) {
              start + "UNO[5][R][T][6] OBJECT[\nHello] UNP[6][5] >UNT >UNZ"},
             {unh + "\rUNO+5+R+T+1'\r\n\rUNP+1+5'\rUNT+4+1'\rUNZ+1+7'",
              start + "UNO[5][R][T][1] OBJECT[\n] UNP[1][5] >UNT >UNZ"},
+            // As partners write it: their count before the object means other segments.
+            {unh + "UNO+1+AID:77+OBJ:TXT:TXT:91+11:14:1:A'Hello WorldUNP+11+1'UNT+4+1'UNZ+1+7'",
+             start + "UNO[1][AID^77][OBJ^TXT^TXT^91][11^14^1^A] OBJECT[Hello World] UNP[11][1] "
+                     ">UNT >UNZ"},
+            {unh + "\r\nUNO+1+DOC:4+OBJ:PDF+5:3:1:L'\r\nUSH+1'\r\nUSA+2'\r\nUSA'x\r\nUSR+3'\r\n"
+                   "UNP+5+1'\r\nUNT+7+1'\r\nUNZ+1+7'",
+             start + "UNO[1][DOC^4][OBJ^PDF][5^3^1^L] USH[1] USA[2] OBJECT[USA'x] USR[3] "
+                     "UNP[5][1] >UNT >UNZ"},
+            {unh + "UNO+1+AID:77+OBJ:TXT+5:0:1:F'USH+1UNP+5+1'UNT+4+1'UNZ+1+7'",
+             start + "UNO[1][AID^77][OBJ^TXT][5^0^1^F] OBJECT[USH+1] UNP[5][1] >UNT >UNZ"},
             // Between the messages it counts as one of them.
             {unb + "UNO+5+R+T+3'a'bUNP+3+5'UNH+1+X:D:96A:UN'UNT+2+1'UNZ+2+7'",
              "<UNB UNO[5][R][T][3] OBJECT[a'b] UNP[3][5] <UNH >UNT >UNZ"},
@@ -401,7 +411,13 @@ TEST(EdiParserTest, TakesTheObjectsOfEdifactByTheirLength) {
              start + "UNO[5][R][T][4] OBJECT[Hell] oUNP[5][5] !30 >UNT >UNZ"},
             {unh + "UNO+5'HelloUNP+5+5'UNT+4+1'UNZ+1+7'",
              start + "UNO[5] HelloUNP[5][5] !30 >UNT >UNZ"},
+            {unb + "UNO+5+R+T+5:0'HelloUNZ+1+7'", "<UNB UNO[5][R][T][5^0] OBJECT[Hello] !30 >UNZ"},
+            {unb + "\r\nUNO+5+R+T+5:0'\r\nHello\r\nUNZ+1+7'",
+             "<UNB UNO[5][R][T][5^0] OBJECT[Hello] !30 >UNZ"},
+            {unh + "UNO+5+R+T+5:2'HelloUST+1'UNT+4+1'UNZ+1+7'",
+             start + "UNO[5][R][T][5^2] OBJECT[Hello] UST[1] !30 >UNT >UNZ"},
             {unh + "UNO+5+R+T+99'Hello", start + "UNO[5][R][T][99]"},
+            {unh + "UNO+5+R+T+99:1'USH", start + "UNO[5][R][T][99^1]"},
         });
 }
 

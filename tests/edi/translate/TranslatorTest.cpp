@@ -94,7 +94,8 @@ const std::string kHl7Note = "MSH|^~\\&|A|B|C|D|2026||ADT^A01|1|P|2.3\rMSG|hello
 // One between the messages, and one in a message.
 std::string WithObject(const std::string& object) {
     const std::string length = std::to_string(object.size());
-    const std::string package = "UNO+5+R+T+" + length + "'" + object + "UNP+" + length + "+5'";
+    const std::string package =
+        "UNO+5+AID:77+OBJ:TXT:TXT:91+" + length + ":14:1:A'" + object + "UNP+" + length + "+5'";
     return "UNA:+.?*'UNB+UNOC:4+A+B+20260709:1200+3'" + package + "UNH+1+X:D:1:UN'FTX+a'" +
            package + "UNT+5+1'UNZ+2+3'";
 }

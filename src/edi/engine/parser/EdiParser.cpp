@@ -143,7 +143,9 @@ int EdiParser::Feed(std::string_view block) {
             answer = endsInput && !atSegmentStart_ ? Answer::Header : answer;
         }
         std::size_t used = 0;
-        if (IsAtObjectEnd()) {
+        if (IsBeforeObject()) {
+            RETURN_IF_ERROR(MeetObject(block, isLast, used));
+        } else if (IsAtObjectEnd()) {
             RETURN_IF_ERROR(MeetObjectEnd(block, isLast, used));
         } else if (answer == Answer::Segment) {
             used = 1;
@@ -164,6 +166,9 @@ int EdiParser::Feed(std::string_view block) {
 }
 
 Answer EdiParser::LookForHeader(std::string_view text) {
+    if (IsBeforeObject()) {
+        return LookForProtection(text);
+    }
     if (std::size_t skipped = 0; IsAtObjectEnd()) {
         return LookBehindObject(text, skipped);
     }

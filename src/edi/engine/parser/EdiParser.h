@@ -127,6 +127,9 @@ private:
 
     // --- ObjectReading.cpp ---
     int ReadObject(std::string_view block, std::size_t& used);
+    bool IsBeforeObject() const { return reading_ == Reading::Object && package_.MayBeProtected(); }
+    HeaderLookahead::Answer LookForProtection(std::string_view text) const;
+    int MeetObject(std::string_view block, bool isLast, std::size_t& used);
     bool IsAtObjectEnd() const {
         return reading_ == Reading::Object && raw_.size() == package_.ObjectLength();
     }

@@ -13,6 +13,33 @@ std::size_t LineEndLength(std::string_view text) {
 
 }  // namespace
 
+// Whether a segment that protects the object comes before it.
+HeaderLookahead::Answer EdiParser::LookForProtection(std::string_view text) const {
+    using Answer = HeaderLookahead::Answer;
+    constexpr std::size_t kLongest = 16;  // with line ends or blanks before it
+    const std::string_view next = SkipFiller(text.substr(0, kLongest));
+    if (next.size() <= kTagLength) {
+        return text.size() < kLongest ? Answer::NeedsMore : Answer::No;
+    }
+    return EdifactPackage::OpensProtection(next.substr(0, kTagLength)) &&
+                   next[kTagLength] == scanner_.Delimiters().elementSeparator
+               ? Answer::Segment
+               : Answer::No;
+}
+
+int EdiParser::MeetObject(std::string_view block, bool isLast, std::size_t& used) {
+    const HeaderLookahead::Answer answer = LookForProtection(block);
+    if (answer == HeaderLookahead::Answer::NeedsMore && !isLast) {
+        held_ = block;
+        used = block.size();
+    } else if (answer == HeaderLookahead::Answer::Segment) {
+        reading_ = Reading::Scanner;
+    } else {
+        package_.BeginObject();
+    }
+    return 0;
+}
+
 int EdiParser::ReadObject(std::string_view block, std::size_t& used) {
     const std::size_t left = package_.ObjectLength() - raw_.size();
     used = std::min(left, block.size());
@@ -27,8 +54,10 @@ int EdiParser::ReadObject(std::string_view block, std::size_t& used) {
 HeaderLookahead::Answer EdiParser::LookBehindObject(std::string_view text,
                                                     std::size_t& skipped) const {
     using Answer = HeaderLookahead::Answer;
-    const auto endsObject = [](std::string_view tag) {
-        return tag.starts_with(EdifactPackage::kTrailer) || EdifactPackage::ProtectsObject(tag);
+    const auto endsObject = [this](std::string_view behind) {
+        const std::string_view tag = behind.substr(0, kTagLength);
+        return tag == EdifactPackage::kTrailer || EdifactPackage::ProtectsObject(tag) ||
+               standard_->Classify(tag) != Envelope::None;  // where the trailer is not there
     };
     const bool cutsLineEnd = raw_ == "\r" && text.starts_with('\n');
     const std::size_t longest = cutsLineEnd ? 2 : LineEndLength(raw_);

@@ -47,6 +47,7 @@ int EdiParser::ProcessSegment(EdiSegment& segment) {
     }
     if (which != Envelope::None) {
         envelope_.outsideIsExplained = false;
+        RETURN_IF_ERROR(package_.AwaitsTrailer() ? PassPackage(segment) : 0);
     }
     // Records are cut into their fields there.
     if (which != Envelope::None || reading_ != Reading::Scanner) {
@@ -287,7 +288,7 @@ int EdiParser::PassPackage(const EdiSegment& segment) {
     // Between the messages, trailers count a package as one of them.
     envelope_.transactions += !envelope_.transactionOpen && tag == EdifactPackage::kHeader ? 1 : 0;
     package_.Pass(segment);
-    if (package_.ObjectIsNext() && reading_ == Reading::Scanner) {
+    if (package_.AwaitsObject() && reading_ == Reading::Scanner) {
         reading_ = Reading::Object;
     }
     return 0;

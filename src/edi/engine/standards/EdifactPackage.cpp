@@ -26,10 +26,9 @@ void EdifactPackage::Pass(const EdiSegment& segment) {
         Begin(segment);
     } else if (tag == kObject) {
         awaitsObject_ = false;
+        mayBeProtected_ = false;
         awaitsTrailer_ = true;
-    } else if (awaitsObject_) {
-        segmentsBefore_ -= segmentsBefore_ > 0 ? 1 : 0;
-    } else if (!ProtectsObject(tag)) {
+    } else if (!awaitsObject_ && !ProtectsObject(tag)) {
         awaitsTrailer_ = false;
     }
 }
@@ -38,7 +37,7 @@ void EdifactPackage::Begin(const EdiSegment& header) {
     const EdiElement status = header.GetElement(kStatusOfObject);
     reference_ = header.ElementCount() > kReference ? header.ValueAt(kReference) : "";
     length_ = NumberIn(status, 0);
-    segmentsBefore_ = NumberIn(status, 1);
     awaitsObject_ = length_ > 0;
+    mayBeProtected_ = awaitsObject_ && NumberIn(status, 1) > 0;
     awaitsTrailer_ = !awaitsObject_;
 }

@@ -20,6 +20,10 @@ public:
 
     // The segments that may stand between the object and its header or trailer.
     static bool ProtectsObject(std::string_view tag) { return tag.starts_with("US"); }
+    // Those between the header and the object.
+    static bool OpensProtection(std::string_view tag) {
+        return tag == "USH" || tag == "USA" || tag == "USC" || tag == "USR";
+    }
 
     // False for nearly all segments of a message, which need no more than this look at them.
     bool Concerns(std::string_view tag) const {
@@ -29,9 +33,13 @@ public:
     void Reset() { *this = {}; }
     void Pass(const EdiSegment& segment);
 
-    // Whether the object comes next, and how long it is.
-    bool ObjectIsNext() const { return awaitsObject_ && segmentsBefore_ == 0; }
+    // Whether the object is still to come, and how long it is.
+    bool AwaitsObject() const { return awaitsObject_; }
     std::size_t ObjectLength() const { return length_; }
+    // Whether segments that protect it may come first. The UNO has their number, but many senders
+    // count others there, so it tells no more than whether there may be any.
+    bool MayBeProtected() const { return mayBeProtected_; }
+    void BeginObject() { mayBeProtected_ = false; }
     // Whether it has been passed, and its trailer not yet.
     bool AwaitsTrailer() const { return awaitsTrailer_; }
     const std::string& Reference() const { return reference_; }
@@ -41,7 +49,7 @@ private:
 
     bool awaitsObject_ = false;
     bool awaitsTrailer_ = false;
+    bool mayBeProtected_ = false;
     std::size_t length_ = 0;
-    std::size_t segmentsBefore_ = 0;  // those that protect the object
     std::string reference_;
 };

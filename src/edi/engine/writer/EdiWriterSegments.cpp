@@ -191,7 +191,7 @@ int EdiWriter::WriteSegment(const EdiSegment& segment, bool isData) {
         }
         // In EDI, whatever stands before the object would be its first bytes.
         const bool isAlone =
-            (isObject || package_.ObjectIsNext()) && Standard().GetInnerStandard() == nullptr;
+            (isObject || package_.AwaitsObject()) && Standard().GetInnerStandard() == nullptr;
         code = WriteOutput(text.View(), isAlone ? std::string_view() : SuffixText());
     }
     text.Recycle();
@@ -211,10 +211,13 @@ int EdiWriter::CheckPackage(const EdiSegment& segment) {
     const bool isObject = IsObject(segment);
     const std::size_t length =
         isObject && segment.ElementCount() == 1 ? segment.ValueAt(0).size() : 0;
-    if (isObject != package_.ObjectIsNext() || (isObject && length != package_.ObjectLength())) {
+    const bool protectsObject =
+        package_.MayBeProtected() && EdifactPackage::OpensProtection(segment.Tag());
+    if ((isObject != package_.AwaitsObject() && !protectsObject) ||
+        (isObject && length != package_.ObjectLength())) {
         return ReportFailure(
             1099, {"The length in UNO is not that of the object behind it: ",
-                   std::to_string(package_.ObjectIsNext() ? package_.ObjectLength() : 0), "."});
+                   std::to_string(package_.AwaitsObject() ? package_.ObjectLength() : 0), "."});
     }
     if (level_ != Level::Transaction && segment.Tag() == EdifactPackage::kHeader) {
         CountTransaction();  // as one of the messages
