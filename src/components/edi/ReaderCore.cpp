@@ -1,5 +1,7 @@
 #include "components/edi/ReaderCore.h"
 
+#include <algorithm>
+
 #include "edi/schema/SchemaModel.h"
 
 namespace {
@@ -147,7 +149,7 @@ int ReaderCore::GetComponentCount(int index) {
 
 int ReaderCore::GetComponentIndex(int index) {
     const EdiSegment* segment = CurrentSegment();
-    return segment == nullptr ? 0 : segment->SelectedComponent(index);
+    return segment == nullptr ? 0 : std::max(segment->SelectedComponent(index), 0);
 }
 
 int ReaderCore::SetComponentIndex(int index, int component) {
@@ -162,10 +164,14 @@ const char* ReaderCore::GetComponentName(int index) {
 
 BinaryText ReaderCore::GetComponentValue(int index) {
     const EdiElement element = ElementAt(index);
-    if (element && !element.IsComposite()) {
+    if (!element) {
+        return BinaryText("");
+    }
+    // Schemas call fields simple whose type differs from message to message, such as OBX-5.
+    if (!element.IsComposite() && CurrentSegment()->SelectedComponent(index) < 0) {
         return BinaryText(element.Value());
     }
-    const EdiComponentValue component = ComponentAt(index);
+    const EdiComponentValue component = element.GetComponent(GetComponentIndex(index));
     return component ? BinaryText(component.Value()) : BinaryText("");
 }
 

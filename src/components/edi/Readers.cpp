@@ -47,7 +47,9 @@ constexpr PropertyRow kProperties[] = {
         "None, ID, A, AN, N, DT, TM, R or B: the type of the selected component in the schema"),
     IndexedProperty<&ReaderCore::GetComponentValue>(
         16, "ComponentValue", kElements,
-        "Value of the selected component; of the element when it has none"),
+        "Value of the selected component; of the element when it has none, or when the schema "
+        "calls "
+        "it simple and `ComponentIndex` has not been written"),
     IndexedProperty<&ReaderCore::GetElementDataType>(
         17, "ElementDataType", kElements,
         "Composite, or the type of the element in the schema, as in ComponentDataType"),

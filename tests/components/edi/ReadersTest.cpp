@@ -166,6 +166,16 @@ TEST(ReadersTest, TheTreeAnswersWithTheSchema) {
     EXPECT_EQ(reader.Set(ID(XPATH), "../../REF"), 0);
     EXPECT_EQ(reader.Number(ID(ELEMENT_REPEAT_COUNT), 0), 0);
     EXPECT_EQ(reader.Number(ID(ELEMENT_REPEAT_COUNT), 1), 2);
+    // The schema calls REF02 simple: its components come when they are asked for.
+    EXPECT_EQ(reader.Number(ID(COMPONENT_COUNT), 1), 2);
+    EXPECT_EQ(reader.Text(ID(COMPONENT_VALUE), 1), "A:B");
+    EXPECT_EQ(reader.SetNumber(ID(COMPONENT_INDEX), 0, 1), 0);
+    EXPECT_EQ(reader.Text(ID(COMPONENT_VALUE), 1), "A");
+    EXPECT_EQ(reader.SetNumber(ID(COMPONENT_INDEX), 1, 1), 0);
+    EXPECT_EQ(reader.Text(ID(COMPONENT_VALUE), 1), "B");
+    EXPECT_EQ(reader.SetNumber(ID(ELEMENT_REPEAT_INDEX), 0, 1), 0);
+    EXPECT_EQ(reader.Text(ID(COMPONENT_VALUE), 1), "A:B");
+    EXPECT_EQ(reader.Number(ID(COMPONENT_INDEX), 1), 0);
     EXPECT_EQ(reader.SetNumber(ID(ELEMENT_REPEAT_INDEX), 1, 1), 0);
     EXPECT_EQ(reader.Text(ID(ELEMENT_VALUE), 1), "C");
     EXPECT_EQ(reader.SetNumber(ID(ELEMENT_REPEAT_INDEX), 2, 1), 1022);

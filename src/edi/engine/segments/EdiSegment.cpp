@@ -9,10 +9,11 @@
 #include "runtime/text/TextHelpers.h"
 
 struct EdiSegment::Extras {
+    static constexpr int kNone = -1;
     struct Cursor {
         int repetition = 0;
         std::uint32_t part = 0;
-        int component = 0;
+        int component = kNone;
     };
     std::map<std::uint32_t, Cursor> cursors;  // by element
     std::vector<std::string> ownNames;        // by element; empty for none
@@ -420,7 +421,7 @@ int EdiSegment::AddRepetition(int element) {
     const int repetition =
         isLast ? SelectedRepeat(element) + 1 : GetElement(element).RepetitionCount();
     RETURN_IF_ERROR(AddPart(position, kRepetition, {}));
-    NeedExtras().cursors[index] = {repetition, position, 0};
+    NeedExtras().cursors[index] = {repetition, position};
     return 0;
 }
 
@@ -544,7 +545,7 @@ int EdiSegment::SelectRepeat(int element, int repetition) {
     if (!target || repetition < 0) {
         return ReportToOwner(1022, "Invalid repeat index value.");
     }
-    NeedExtras().cursors[target.element_] = {repetition, target.part_, 0};
+    NeedExtras().cursors[target.element_] = {repetition, target.part_};
     return 0;
 }
 
@@ -572,8 +573,8 @@ int EdiSegment::SelectComponent(int element, int component) {
 
 int EdiSegment::SelectedComponent(int element) const {
     if (extras_ == nullptr || element < 0) {
-        return 0;
+        return Extras::kNone;
     }
     const auto cursor = extras_->cursors.find(static_cast<std::uint32_t>(element));
-    return cursor == extras_->cursors.end() ? 0 : cursor->second.component;
+    return cursor == extras_->cursors.end() ? Extras::kNone : cursor->second.component;
 }

@@ -209,6 +209,7 @@ public:
     int SelectedRepeat(int element) const;
     // 1011 outside the components of the selected repetition.
     [[nodiscard]] int SelectComponent(int element, int component);
+    // -1 until one is selected, and again when another repetition is.
     int SelectedComponent(int element) const;
     // Names are then the aliases of the definitions, where these have one.
     void SetUseSchemaNames(bool use) { useSchemaNames_ = use; }
