@@ -523,3 +523,21 @@ TEST(EdiParserTest, KeepsVdaMessagesApart) {
              "<IXS <TXS[511][02][00024] 511[02" + std::string(23, 'x') + "00024] X[] >TXE >IXE"},
         });
 }
+
+TEST(EdiParserTest, RecordsLeaveOutOptionalValuesAsBlanks) {
+    auto codes = std::make_shared<SchemaCodeList>();
+    codes->Add("KG");
+    codes->Freeze();
+    auto schema = std::make_shared<SchemaTransactionSet>();
+    SchemaSegment& record = schema->AddChild(std::make_unique<SchemaSegment>());
+    record.name = "511";
+    record.AddSimpleElement("Version", SchemaDataType::N, 2, 2, false);
+    record.AddSimpleElement("Unit", SchemaDataType::ID, 2, 2, false).codes = codes;
+    record.AddSimpleElement("OtherUnit", SchemaDataType::ID, 2, 2, true).codes = codes;
+    schema->Freeze();
+    const std::string start = "<IXS <TXS[511][02][] ";
+    ExpectStructures(StandardId::Vda,
+                     {{"51102KG  ", start + "511[02][KG][  ] >TXE >IXE", schema},
+                      {"51102KG K", start + "511[02][KG][ K] !12 !12 >TXE >IXE", schema},
+                      {"51102  KG", start + "511[02][  ][KG] !12 !12 >TXE >IXE", schema}});
+}

@@ -255,7 +255,7 @@ int EdiParser::ProcessDataSegment(EdiSegment& segment) {
     RETURN_IF_ERROR(envelope_.transactionOpen ? 0 : ReportOutsideTransaction(segment));
     if (cursor_.IsActive() && hook_.WantsFindings()) {
         if (standard_->GetFixedTagLength() > 0) {
-            RETURN_IF_ERROR(ValidateSegmentStructure(segment, segment.Definition(), &hook_));
+            RETURN_IF_ERROR(ValidateSegmentStructure(segment, segment.Definition(), &hook_, true));
         }
         const SchemaNode* child = cursor_.CurrentChild();
         if (child != nullptr && child == segment.Definition()) {
@@ -345,8 +345,9 @@ int EdiParser::ValidateSegment(const EdiSegment& segment, int structureFindings)
     const bool mayTrail =
         allowTrailingSeparator || EnvelopeStandard().Table().lastElementMayBeEmpty;
     if (structureFindings < 0 || (structureFindings > 0 && repeatsFindings)) {
-        RETURN_IF_ERROR(ValidateSegmentElements(
-            segment, EnvelopeStandard().DefinitionToCheck(segment), &hook_, mayTrail));
+        RETURN_IF_ERROR(
+            ValidateSegmentElements(segment, EnvelopeStandard().DefinitionToCheck(segment), &hook_,
+                                    mayTrail, EnvelopeStandard().GetFixedTagLength() > 0));
     } else if (!mayTrail) {
         RETURN_IF_ERROR(CheckTrailingSeparator(segment, &hook_));
     }
@@ -383,6 +384,7 @@ MatchContext EdiParser::CursorContext() {
             .hook = hook_.WantsFindings() ? &hook_ : nullptr,
             .segmentNumber = static_cast<int>(envelope_.segmentNumber + 1),
             .checkStructure = standard_->GetFixedTagLength() < 1,
+            .isRecord = EnvelopeStandard().GetFixedTagLength() > 0,
             .trailerTag =
                 awaitsTrailer ? standard_->Tag(Envelope::TransactionTrailer) : std::string_view(),
             .reportsUnplaced = envelope_.transactionOpen,

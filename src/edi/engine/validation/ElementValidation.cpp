@@ -6,6 +6,7 @@
 #include "edi/engine/validation/Validation.h"
 #include "edi/schema/SchemaModel.h"
 #include "runtime/Errors.h"
+#include "runtime/text/TextHelpers.h"
 
 namespace {
 
@@ -87,8 +88,9 @@ enum class Check { Structure, Elements };
 // Without a hook it ends at the first finding, with kFindingMade, and makes no text.
 class SegmentChecker {
 public:
-    SegmentChecker(const EdiSegment& segment, ValidationReportHook* hook, Check check)
-        : segment_(segment), hook_(hook), check_(check) {}
+    SegmentChecker(const EdiSegment& segment, ValidationReportHook* hook, Check check,
+                   bool isRecord)
+        : segment_(segment), hook_(hook), check_(check), isRecord_(isRecord) {}
 
     int CheckElements(const SchemaSegment& definition) const;
     int ReportUndefinedElements(const SchemaSegment& definition) const;
@@ -125,6 +127,7 @@ private:
     const EdiSegment& segment_;
     ValidationReportHook* hook_;
     Check check_;
+    bool isRecord_;
 };
 
 int SegmentChecker::CheckElements(const SchemaSegment& definition) const {
@@ -217,6 +220,9 @@ int SegmentChecker::CheckPart(const SchemaElement& definition, const Composite& 
 
 int SegmentChecker::ReportValue(const SchemaElement& definition, std::string_view value,
                                 int position) const {
+    if (isRecord_ && definition.IsOptional() && Trimmed(value).empty()) {
+        return 0;
+    }
     const std::size_t length = LengthOf(definition, value);
     // In a record without separators they take their columns like any other byte.
     const bool fillsColumns =
@@ -269,8 +275,8 @@ int SegmentChecker::CheckTrailingSeparator() const {
 }
 
 int CheckStructure(const EdiSegment& segment, const SchemaSegment& definition,
-                   ValidationReportHook* hook) {
-    const SegmentChecker checker(segment, hook, Check::Structure);
+                   ValidationReportHook* hook, bool isRecord) {
+    const SegmentChecker checker(segment, hook, Check::Structure, isRecord);
     RETURN_IF_ERROR(checker.CheckElements(definition));
     RETURN_IF_ERROR(checker.ReportUndefinedElements(definition));
     return checker.CheckMissingElement(definition);
@@ -279,21 +285,23 @@ int CheckStructure(const EdiSegment& segment, const SchemaSegment& definition,
 }  // namespace
 
 int ValidateSegmentStructure(const EdiSegment& segment, const SchemaSegment* definition,
-                             ValidationReportHook* hook) {
-    return definition == nullptr || hook == nullptr ? 0
-                                                    : CheckStructure(segment, *definition, hook);
+                             ValidationReportHook* hook, bool isRecord) {
+    return definition == nullptr || hook == nullptr
+               ? 0
+               : CheckStructure(segment, *definition, hook, isRecord);
 }
 
 bool FitsDefinition(const EdiSegment& segment, const SchemaSegment& definition) {
-    return CheckStructure(segment, definition, nullptr) == 0;
+    return CheckStructure(segment, definition, nullptr, false) == 0;
 }
 
 int ValidateSegmentElements(const EdiSegment& segment, const SchemaSegment* definition,
-                            ValidationReportHook* hook, bool allowTrailingSeparator) {
+                            ValidationReportHook* hook, bool allowTrailingSeparator,
+                            bool isRecord) {
     if (definition == nullptr || hook == nullptr) {
         return 0;
     }
-    const SegmentChecker checker(segment, hook, Check::Elements);
+    const SegmentChecker checker(segment, hook, Check::Elements, isRecord);
     RETURN_IF_ERROR(checker.CheckElements(*definition));
     if (!allowTrailingSeparator) {
         RETURN_IF_ERROR(checker.CheckTrailingSeparator());
@@ -304,5 +312,5 @@ int ValidateSegmentElements(const EdiSegment& segment, const SchemaSegment* defi
 int CheckTrailingSeparator(const EdiSegment& segment, ValidationReportHook* hook) {
     return segment.Definition() == nullptr || hook == nullptr
                ? 0
-               : SegmentChecker(segment, hook, Check::Elements).CheckTrailingSeparator();
+               : SegmentChecker(segment, hook, Check::Elements, false).CheckTrailingSeparator();
 }

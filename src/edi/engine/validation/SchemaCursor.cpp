@@ -235,7 +235,8 @@ int SchemaCursor::BindToCurrent(Sought& sought, const MatchContext& context, int
             CountingReportHook counter(context.hook);
             const int number = segment.Number();
             segment.SetNumber(context.segmentNumber);
-            const int code = ValidateSegmentStructure(segment, definition, &counter);
+            const int code =
+                ValidateSegmentStructure(segment, definition, &counter, context.isRecord);
             segment.SetNumber(number);
             findings = counter.Count();
             RETURN_IF_ERROR(code);

@@ -22,6 +22,7 @@ struct MatchContext {
     ValidationReportHook* hook = nullptr;   // none: nothing is validated
     int segmentNumber = 0;                  // the number that the segment is about to get
     bool checkStructure = true;             // records of fixed length are checked later
+    bool isRecord = false;                  // such a record in its XML or JSON form
     std::string_view trailerTag = {};       // that ends the open transaction; empty for none
     bool reportsUnplaced = false;           // segments that the rest of the schema does not have
     EdiStandard* form = nullptr;  // XML or JSON input, whose elements a definition may move

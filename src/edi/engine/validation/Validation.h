@@ -50,17 +50,19 @@ private:
 };
 
 // --- Checks of one segment. Each does nothing without a hook or a definition. ---
+// In records of fixed length, blanks fill the place of a value that is left out.
 
 // Against a definition that the segment need not be bound to.
 [[nodiscard]] int ValidateSegmentStructure(const EdiSegment& segment,
                                            const SchemaSegment* definition,
-                                           ValidationReportHook* hook);
+                                           ValidationReportHook* hook, bool isRecord = false);
 // Whether ValidateSegmentStructure would find nothing.
 bool FitsDefinition(const EdiSegment& segment, const SchemaSegment& definition);
 // Of a segment that is bound to this definition, or to one with the same elements.
 [[nodiscard]] int ValidateSegmentElements(const EdiSegment& segment,
                                           const SchemaSegment* definition,
-                                          ValidationReportHook* hook, bool allowTrailingSeparator);
+                                          ValidationReportHook* hook, bool allowTrailingSeparator,
+                                          bool isRecord = false);
 // The one finding that ValidateSegmentElements can still make after ValidateSegmentStructure found
 // nothing for the same definition.
 [[nodiscard]] int CheckTrailingSeparator(const EdiSegment& segment, ValidationReportHook* hook);

@@ -230,8 +230,8 @@ int EdiWriter::ValidateSegment(const EdiSegment& segment) {
     if (segment.Definition() == nullptr || !WantsFindings()) {
         return 0;
     }
-    RETURN_IF_ERROR(
-        ValidateSegmentElements(segment, Standard().DefinitionToCheck(segment), this, true));
+    RETURN_IF_ERROR(ValidateSegmentElements(segment, Standard().DefinitionToCheck(segment), this,
+                                            true, EnvelopeStandard().GetFixedTagLength() > 0));
     return crossFieldValidation_ ? ValidateSegmentRules(segment, this) : 0;
 }
 
