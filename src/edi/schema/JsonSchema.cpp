@@ -14,6 +14,8 @@ namespace {
 constexpr Failure kBadBoolean{1099, "Error parsing boolean value."};
 constexpr Failure kIncomplete{kSchemaError, "The JSON text is incomplete."};
 constexpr Failure kTooManyValues{kSchemaError, "The JSON text has too many values."};
+constexpr Failure kNoRelease{kSchemaError, "The schema has no Release, or no DocumentType."};
+constexpr Failure kNoSegments{kSchemaError, "The dictionary has no Segments."};
 constexpr int kMaxValues = 300'000;  // the dictionary of a whole release has a third of that
 constexpr int kUnbounded = 999999;
 
@@ -202,7 +204,7 @@ int JsonSchemaReader::ReadFiles(SchemaTransactionSet& set) {
     const JsonNode* const release = FindMember(transaction_.Root(), "Release");
     const JsonNode* const docType = FindMember(transaction_.Root(), "DocumentType");
     if (release == nullptr || docType == nullptr) {
-        return kSchemaError;
+        return load_.ReportToOwner(kNoRelease);
     }
     set.version = release->value.View();
     set.docType = docType->value.View();
@@ -214,6 +216,7 @@ int JsonSchemaReader::ParseFile(const std::string& path, JsonParser& parser) {
     if (const int code = file.Open(path, CodecAccess::Read); code != 0) {
         return load_.ReportToOwner(code, WithFileCause(path));
     }
+    PassByteOrderMark(file);
     for (std::string_view block = file.Peek(); !block.empty(); block = file.Peek()) {
         if (const int code = parser.ParseText(block); code != 0) {
             return load_.ReportToOwner(code, parser.LastErrorText());
@@ -244,7 +247,7 @@ int JsonSchemaReader::ReadDictionary(const std::string& path) {
     const JsonNode* const segments = FindMember(parser.Root(), "Segments");
     // Releases without coded elements carry an empty "Qualifiers".
     if (segments == nullptr || segments->firstChild == nullptr) {
-        return kSchemaError;
+        return load_.ReportToOwner(kNoSegments);
     }
     RETURN_IF_ERROR(ForEachChild(qualifiers, [&](const JsonNode& list) {
         qualifiers_.try_emplace(std::string(list.name.View()), ReadCodes(list));
@@ -305,7 +308,7 @@ int JsonSchemaReader::ReadMember(const JsonNode& member, ElementDefinition& defi
 int JsonSchemaReader::FindQualifiers(std::string_view id, SharedCodes& codes) const {
     const auto found = qualifiers_.find(std::string(id));
     if (found == qualifiers_.end()) {
-        return kSchemaError;
+        return load_.Fail({"Could not find qualifiers ", id});
     }
     codes = codes == nullptr ? found->second : codes;
     return 0;

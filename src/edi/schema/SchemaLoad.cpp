@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "edi/engine/standards/EdiStandard.h"
 #include "platform/files/file.h"
+#include "runtime/encoder/CodecStream.h"
 #include "runtime/text/TextHelpers.h"
 
 namespace {
@@ -100,6 +102,10 @@ int SchemaLoad::CountExpandedCodes(std::int64_t count, std::size_t textLength) {
 int SchemaLoad::CountSteps(std::int64_t count) {
     stepsLeft_ -= count;
     return stepsLeft_ < 0 ? ReportToOwner(kTooLarge) : 0;
+}
+
+void PassByteOrderMark(CodecStream& stream) {
+    stream.Consume(stream.Peek().starts_with(kByteOrderMark) ? kByteOrderMark.size() : 0);
 }
 
 int SchemaNesting::Check() const {

@@ -19,6 +19,7 @@
 #include "runtime/text/TextHelpers.h"
 
 inline constexpr int kSchemaError = 1044;
+inline constexpr Failure kNoSchema{kSchemaError, "Error while reading schema file."};
 
 // A file that a schema was read from, or was looked for under this name, with its state before the
 // reading. Two states differ when the file has changed.
@@ -31,6 +32,8 @@ struct SchemaSource {
     std::int64_t modified = 0;
     std::int64_t created = 0;
 };
+
+class CodecStream;
 
 class SchemaLoad final : public RootObject {
 public:
@@ -95,6 +98,9 @@ void MakeRoom(std::vector<Entry>& list, int count) {
 inline SharedElements MakeSharedElements(std::vector<SchemaElement> elements) {
     return std::make_shared<const std::vector<SchemaElement>>(std::move(elements));
 }
+
+// Of a text that has just been opened.
+void PassByteOrderMark(CodecStream& stream);
 
 // One level of a recursion over outside data, as long as it lives:
 //     const SchemaNesting level(load);

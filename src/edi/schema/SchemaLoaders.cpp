@@ -79,6 +79,12 @@ int LoadSchemaSets(std::string_view path, int format, const SchemaSettings& sett
         return load.ReportToOwner(kInvalidFormat);
     }
     RETURN_IF_ERROR(kLoaders[format - 1].load(load));
+    // Any XML text passes for a configuration.
+    if (std::ranges::all_of(load.Sets(), [](const auto& set) {
+            return set->ChildCount() == 0 && set->version.empty() && set->docType.empty();
+        })) {
+        return load.ReportToOwner(kNoSchema);
+    }
     sets.clear();
     for (auto& set : load.Sets()) {
         set->Freeze();

@@ -107,9 +107,10 @@ TEST_F(JsonSchemaTest, BadFilesFailWithTheirReason) {
     } kCases[] = {
         {"", R"({"Segments": {"A": {"Elements": [{"required": "y"}]}}})",
          " (Error parsing boolean value.)"},
-        {"", R"({"Segments": {}})", ""},
-        {"", "{}", ""},
-        {"", R"({"Segments": {"A": {"Elements": [{"qualifierref": "q"}]}}})", ""},
+        {"", R"({"Segments": {}})", " (The dictionary has no Segments.)"},
+        {"", "{}", " (The dictionary has no Segments.)"},
+        {"", R"({"Segments": {"A": {"Elements": [{"qualifierref": "q"}]}}})",
+         " (Could not find qualifiers q)"},
         {"", R"({"Segments": {"A": {}})", " (The JSON text is incomplete.)"},
         {"", R"({"Segments": ])", " (Invalid JSON markup.)"},
         {R"({"id": "a"})", R"({"Segments": {"A": {}}})", "Could not find segment a"},
@@ -123,7 +124,11 @@ TEST_F(JsonSchemaTest, BadFilesFailWithTheirReason) {
         EXPECT_EQ(schema.code, 1044);
         EXPECT_EQ(schema.error, c.error);
     }
-    EXPECT_EQ(LoadedSchema(folder_.Put("a.json", R"({"Release": "1"})")).code, 1044);
+    for (const char* schema : {"{}", R"({"Release": "1"})"}) {
+        const LoadedSchema loaded(folder_.Put("a.json", schema));
+        EXPECT_EQ(loaded.code, 1044);
+        EXPECT_EQ(loaded.error, " (The schema has no Release, or no DocumentType.)");
+    }
 }
 
 }  // namespace

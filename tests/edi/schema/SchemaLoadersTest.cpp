@@ -108,6 +108,7 @@ TEST(SchemaLoadersTest, TheFormatIsFoundByContentThenByName) {
         {"a.edi", "x", 0, 1044, "Error while reading schema file."},
         {"a.sef", "x", 7, 1044, "Invalid schema format."},
         {"a.sef", "x", -1, 1044, "Invalid schema format."},
+        {"a.config", "<a/>", 0, 1044, "Error while reading schema file."},
     };
     const TempFolder folder;
     for (const auto& c : kCases) {
@@ -120,6 +121,24 @@ TEST(SchemaLoadersTest, TheFormatIsFoundByContentThenByName) {
     EXPECT_EQ(missing.code, 1000);
     EXPECT_EQ(missing.error, "Can't open the file for read (doesn't exist?) (" + folder.At("none") +
                                  ": No such file or directory)");
+}
+
+// Editors of some systems put one ahead of every text.
+TEST(SchemaLoadersTest, AByteOrderMarkIsPassedOver) {
+    const TempFolder folder;
+    for (const char* name : {"850.json", "00401.json", "850.xsd", "850004010.py",
+                             "records004010.py", "850.config", "x12.segment", "x12.codelist"}) {
+        folder.Put(name, std::string(kByteOrderMark) + ReadFile(Sample(name)));
+    }
+    const std::string sef = ReadFile(Sample("850.sef"));
+    folder.Put("850.sef", std::string(kByteOrderMark) + sef.substr(sef.find(".INI")));
+    for (const char* name : {"850.sef", "850.json", "850.xsd", "850004010.py", "850.config"}) {
+        SCOPED_TRACE(name);
+        const LoadedSchema schema(folder.At(name));
+        ASSERT_EQ(schema.code, 0) << schema.error;
+        EXPECT_EQ(schema.sets[0]->version + "-" + schema.sets[0]->docType, "00401-850");
+        EXPECT_EQ(DescribeAll(*schema.sets[0]), DescribeAll(*LoadedSchema(Sample(name)).sets[0]));
+    }
 }
 
 TEST(SchemaLoadersTest, FilesThatSchemasNameAreFoundInAnyCase) {

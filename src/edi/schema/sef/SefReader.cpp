@@ -34,6 +34,9 @@ int SefReader::ParseFile() {
 int SefReader::ReadText() {
     CodecFileStream stream;
     int code = stream.Open(load_.Path(), CodecAccess::Read);
+    if (code == 0) {
+        PassByteOrderMark(stream);
+    }
     for (std::string_view block; code == 0 && !(block = stream.Peek()).empty();) {
         RETURN_IF_ERROR(file_.text.Append(block));
         stream.Consume(block.size());
