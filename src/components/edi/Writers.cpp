@@ -12,12 +12,17 @@ public:
     int StartInterchange(const char* version) { return StartInterchangeHeader(version); }
     int StartTransaction(const char* code) { return StartTransactionHeader(code); }
     int StartSegment(const char* tag) { return EdiWriter::StartSegment({.path = tag}); }
-    // Only binary elements have NULs; the length of other texts may be anything.
     int WriteElement(BinaryText value) {
-        return WriteElementValue(BinaryIsNext() ? value : value.substr(0, value.find('\0')));
+        return WriteElementValue(BinaryIsNext() ? value : WithoutEnd(value));
     }
-    int WriteComponent(const char* value) { return WriteComponentString(value); }
-    int WriteTransaction(const char* text) { return WriteTransactionData(text); }
+    int WriteComponent(BinaryText value) { return WriteComponentString(WithoutEnd(value)); }
+    int WriteTransaction(BinaryText text) { return WriteTransactionData(WithoutEnd(text)); }
+
+private:
+    // Some hosts count the NUL that ends a text. Any other is a part of it.
+    static std::string_view WithoutEnd(std::string_view text) {
+        return text.substr(0, text.find_last_not_of('\0') + 1);
+    }
 };
 
 template <StandardId kStandard>

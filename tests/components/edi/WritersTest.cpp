@@ -329,6 +329,45 @@ TEST(WritersTest, WritesBinaryElementsAsTheyAre) {
     EXPECT_EQ(writer.Run("EndSegment"), 1099);
 }
 
+// EDI has no place for a NUL, so a value with one is refused whole. One that only ends the value,
+// and was counted, is none.
+TEST(WritersTest, CutsNoValueAtANul) {
+    static constexpr int kElement = QUORVELEDI_X12WRITER_DO_WRITE_ELEMENT_STRING;
+    static constexpr int kComponent = QUORVELEDI_X12WRITER_DO_WRITE_COMPONENT_STRING;
+    const struct {
+        ComponentExports exports;
+        const char* script;
+        int method;
+        std::string output;  // for the value "ab"
+    } kCases[] = {
+        {EXPORTS_OF(X12Writer), "StartTransaction 850\n|850|1\nStartSegment N1", kElement,
+         "ST*850*1~N1*ab~"},
+        {EXPORTS_OF(EDIFACTWriter), "StartTransaction X\n|1\nStartSegment FTX\nStartElement",
+         kComponent, "FTX+ab'"},
+        {EXPORTS_OF(VDAWriter), "StartTransaction 511\nStartSegment 511", kElement, "511ab"},
+    };
+    for (const auto& c : kCases) {
+        for (const std::string_view value : {std::string_view("ab\0", 3), {"ab\0c", 4}}) {
+            SCOPED_TRACE(c.script);
+            WriterHost writer(c.exports);
+            ASSERT_EQ(writer.Run(c.script), 0) << writer.LastError();
+            void* arguments[] = {const_cast<char*>(value.data())};
+            int lengths[] = {static_cast<int>(value.size())};
+            ASSERT_EQ(writer.CallRaw(c.method, 1, arguments, lengths), 0);
+            EXPECT_EQ(writer.Run("EndSegment"), value.back() == '\0' ? 0 : 1099);
+            EXPECT_EQ(writer.Output().ends_with(c.output), value.back() == '\0') << writer.Output();
+        }
+    }
+    // A whole transaction may have binary elements.
+    const std::string text("ST*275*1~BIN*3*a\0b~SE*3*1~", 26);
+    WriterHost writer;
+    ASSERT_EQ(writer.Run(kX12Header), 0);
+    void* arguments[] = {const_cast<char*>(text.data())};
+    int lengths[] = {static_cast<int>(text.size())};
+    EXPECT_EQ(writer.CallRaw(QUORVELEDI_X12WRITER_DO_WRITE_TRANSACTION, 1, arguments, lengths), 0);
+    EXPECT_TRUE(writer.Output().ends_with(text)) << writer.Output();
+}
+
 TEST(WritersTest, UsesTheSeparatorsThatTheHostWritesIntoTheHeader) {
     const std::string header =
         "StartInterchange 005010\n|00|-|00|-|ZZ|S|ZZ|R|260709|1200|!|00501|000000001|0|P|/\n"
