@@ -15,6 +15,7 @@ inline constexpr Failure kNotInCodePage{
     1099, "A value contains bytes that are no characters of the code page."};
 inline constexpr Failure kCharacterLost{
     1099, "A value contains a character that the code page does not have."};
+inline constexpr Failure kUnknownCodePage{kConversionFailed, "The CodePage cannot be converted."};
 
 inline constexpr std::uint32_t kWesternCodePage = 1252;
 
@@ -41,11 +42,14 @@ private:
 bool IsTextOfCodePage(std::string_view text, std::uint32_t codePage);
 
 // Calls write(run, codePage) for each run of the text that is in one code page: with page 0, bytes
-// that are not UTF-8 are 1252. kNotInCodePage.code, without a text, where there is no such page.
+// that are not UTF-8 are 1252. The code of kNotInCodePage or kUnknownCodePage, without a text,
+// where there is no such page.
 template <class Write>
 int ForEachRun(std::string_view text, std::uint32_t codePage, Write write) {
     if (codePage != 0) {
-        return IsTextOfCodePage(text, codePage) ? write(text, codePage) : kNotInCodePage.code;
+        return IsTextOfCodePage(text, codePage)      ? write(text, codePage)
+               : platform::IsKnownCodePage(codePage) ? kNotInCodePage.code
+                                                     : kUnknownCodePage.code;
     }
     while (true) {
         const std::size_t valid = platform::ValidUtf8Length(text);

@@ -204,6 +204,9 @@ int JsonInputStandard::Decode(std::string_view& token) {
     if (token.find('\\') == std::string_view::npos) {
         return 0;
     }
+    if (token.find("\\u") != std::string_view::npos && !platform::IsKnownCodePage(CodePage())) {
+        return ReportToOwner(kUnknownCodePage);
+    }
     decoded_.Clear();
     RETURN_IF_ERROR(AppendJsonDecoded(token, CodePage(), decoded_));
     // A character that the code page lacks has become a question mark, which in UTF-8 it would not.

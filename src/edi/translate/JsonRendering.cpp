@@ -64,7 +64,9 @@ public:
                 return JsonDocument::EscapeString(run, codePage, true, escaped);
             });
         if (code != 0) {
-            return code == kNotInCodePage.code ? standard_.ReportToOwner(kNotInCodePage) : code;
+            return code == kNotInCodePage.code     ? standard_.ReportToOwner(kNotInCodePage)
+                   : code == kUnknownCodePage.code ? standard_.ReportToOwner(kUnknownCodePage)
+                                                   : code;
         }
         out_.Add("\"", escaped.View(), "\"");
         return 0;

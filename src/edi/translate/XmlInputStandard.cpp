@@ -65,6 +65,9 @@ int XmlInputStandard::ReadDocument(std::string_view block, std::size_t& used, Ed
 }
 
 int XmlInputStandard::ReportParserFailure(int code) const {
+    if (code == kUnknownCodePage.code) {
+        return ReportToOwner(kUnknownCodePage);
+    }
     if (code != kOutOfMemory.code) {
         return builder_.FailUnknown();
     }

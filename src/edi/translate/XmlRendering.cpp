@@ -52,7 +52,9 @@ public:
                                                    : AddConverted(run, codePage, isAttribute);
                                     });
         if (code != 0) {
-            (void)Fail(code == kOutOfMemory.code ? kOutOfMemory : kNotInCodePage);
+            (void)Fail(code == kOutOfMemory.code       ? kOutOfMemory
+                       : code == kUnknownCodePage.code ? kUnknownCodePage
+                                                       : kNotInCodePage);
         }
     }
     void AddAttribute(std::string_view name, std::string_view value) {

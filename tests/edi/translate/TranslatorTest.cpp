@@ -270,6 +270,8 @@ TEST(TranslatorTest, NoValueIsLostOrBecomesStructure) {
         {kX12, kJson, kX12Note, "hello", "?\\u0416", 1099, "does not have", "CodePage=1252"},
         {kX12, kXml, kX12Note, "hello", "&#x416;", 1099, "does not have", "CodePage=1252"},
         {kX12, kXml, kX12Note, "hello", "&#x3F;&#252;", 0, "MSG*?\xFC~", "CodePage=1252"},
+        {kX12, kXml, kX12Note, "hello", "&#252;", 434, "CodePage", "CodePage=720"},
+        {kX12, kJson, kX12Note, "hello", "\\u00FC", 434, "CodePage", "CodePage=720"},
         {kX12, kXml, kX12Note, "<ISA02 desc=\"Authorization Information\">",
          "<ISA02>123456789012345", 0, "ISA*00*123456789012345*", "AllowShortISA=True"},
         {kX12, kXml, kX12Note, "</ISA16>", "</ISA16><ISA17>x</ISA17>", 1099, "ISA17"},
@@ -352,13 +354,17 @@ TEST(TranslatorTest, WritesOnlyWhatTheFormsCanHold) {
         int format, form;
         std::string document;
         const char* codePage;
-        const char* expected;  // null for 1099
+        const char* expected;  // null for a failure
+        int code = 1099;
     } kCases[] = {
         {kEdifact, kXml, note("M\xFC\x80 \xC3\xBC"), "CodePage=0", ">M&#252;&#8364; \xC3\xBC<"},
         {kEdifact, kJson, note("M\xFC\x80 \xC3\xBC"), "CodePage=0", "M\\u00FC\\u20AC \xC3\xBC"},
         {kEdifact, kXml, note("M\xFC<"), "CodePage=28591", ">M&#252;&lt;<"},
         {kEdifact, kXml, note("M\xFC"), "CodePage=65001", nullptr},
         {kEdifact, kJson, note("M\xFC"), "CodePage=65001", nullptr},
+        // one that no system converts
+        {kEdifact, kXml, note("M\xFC"), "CodePage=720", nullptr, 434},
+        {kEdifact, kJson, note("M\xFC"), "CodePage=720", nullptr, 434},
         {kEdifact, kXml, note("a\x01"), "CodePage=0", nullptr},
         {kEdifact, kXml, note("a\xEF\xBF\xBF"), "CodePage=0", nullptr},
         {kEdifact, kJson, note("a\x01"), "CodePage=0", "a\\u0001"},
@@ -376,7 +382,7 @@ TEST(TranslatorTest, WritesOnlyWhatTheFormsCanHold) {
         translator.SetInputFormat(c.format);
         translator.SetOutputFormat(c.form);
         translator.Configure(c.codePage);
-        EXPECT_EQ(translator.Run(c.document), c.expected == nullptr ? 1099 : 0);
+        EXPECT_EQ(translator.Run(c.document), c.expected == nullptr ? c.code : 0);
         if (c.expected != nullptr) {
             EXPECT_NE(translator.Output().find(c.expected), std::string::npos)
                 << translator.Output();
