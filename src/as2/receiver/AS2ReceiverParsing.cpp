@@ -187,6 +187,10 @@ Verdict AS2Receiver::ProcessPayload(Arrival& arrival, InputStream& body) {
     PayloadDecoder& decoder = arrival.decoder;
     decoder.log = IsLogOptionOn(LogCategory::Payload) ? &log : nullptr;
     Verdict decoded = decoder.DecodeProtected(headers_.Text(), body);
+    if (Verdict refusal = CheckOpenedText(arrival)) {
+        decoder.isExposed = true;
+        decoded = std::move(refusal);
+    }
     decoded = decoded ? decoded : RefuseReceipt(decoder.entityHeaders);
     arrival.isExchange = IsCertificateExchange(decoder.entityHeaders);
     if (Verdict announced = AnnouncePayload(arrival, decoder.entityHeaders); decoded || announced) {

@@ -70,7 +70,33 @@ int ContentCipher::Start(const ContentAlgorithm& algorithm, bool encrypting, std
     cipher_.padding = encrypting ? CipherPadding::Pkcs5 : CipherPadding::None;
     RETURN_IF_ERROR(cipher_.SetKey(key.data(), static_cast<int>(key.size())));
     RETURN_IF_ERROR(iv.empty() ? 0 : cipher_.SetIv(iv.data(), static_cast<int>(iv.size())));
+    RETURN_IF_ERROR(encrypting ? 0 : StartCodes(key, iv));
     return encrypting ? cipher_.InitEncrypt() : cipher_.InitDecrypt();
+}
+
+// To hash the ciphertext would take longer than to decrypt it. An authenticator is far quicker, and
+// as good against whoever lacks the key that its own is made of.
+int ContentCipher::StartCodes(std::string_view key, std::string_view iv) {
+    RETURN_IF_ERROR(keyCode_.SetAlgorithmByName("sha-256"));
+    RETURN_IF_ERROR(keyCode_.Update(key.data(), std::ssize(key)));
+    HashObject hash;
+    hash.ContinueFrom(keyCode_);
+    RETURN_IF_ERROR(hash.Update(iv.data(), std::ssize(iv)));
+    RETURN_IF_ERROR(hash.Final());
+    ciphertextCode_.SetKey(hash.digest.Bytes());
+    return 0;
+}
+
+int ContentCipher::TakeKeyCode(std::string_view text, ByteString& code) {
+    RETURN_IF_ERROR(keyCode_.Update(text.data(), std::ssize(text)));
+    RETURN_IF_ERROR(keyCode_.Final());
+    return code.AssignString(keyCode_.digest);
+}
+
+int ContentCipher::TakeCiphertextCode(ByteString& code) {
+    RETURN_IF_ERROR(code.SetLength(Poly1305::kTagLength));
+    ciphertextCode_.Finish(code.Bytes());
+    return 0;
 }
 
 int ContentCipher::Convert(std::string_view blocks, ByteString& output) {
@@ -79,6 +105,9 @@ int ContentCipher::Convert(std::string_view blocks, ByteString& output) {
 }
 
 int ContentCipher::Update(std::string_view bytes, ByteString& output) {
+    if (!encrypting_) {
+        ciphertextCode_.Update(reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size());
+    }
     if (blockLength_ == 0) {
         return Convert(bytes, output);
     }

@@ -1,7 +1,10 @@
 // The ciphers of enveloped content, in CBC with the padding of RFC 5652, section 6.3.
 #pragma once
 
+#include "crypto/publickey/Wiped.h"
 #include "crypto/symmetric/cipher/Cipher.h"
+#include "crypto/symmetric/hash/HashObject.h"
+#include "crypto/symmetric/stream/Poly1305.h"
 #include "pki/asn1/AlgorithmIdentifier.h"
 #include "runtime/ListedValue.h"
 
@@ -34,7 +37,13 @@ public:
     // What Finish has taken off the decrypted bytes.
     std::size_t StrippedLength() const { return strippedLength_; }
 
+    // Two codes that tell what was decrypted, and that nobody can make without the key. Once each,
+    // behind Finish: of the key with that text, and of IV and ciphertext.
+    [[nodiscard]] int TakeKeyCode(std::string_view text, ByteString& code);
+    [[nodiscard]] int TakeCiphertextCode(ByteString& code);
+
 private:
+    int StartCodes(std::string_view key, std::string_view iv);
     int Convert(std::string_view blocks, ByteString& output);
     int FinishDecrypting(ByteString& output);
 
@@ -44,4 +53,6 @@ private:
     bool hasBadPadding_ = false;
     std::size_t strippedLength_ = 0;
     SecretString carry_;  // up to a whole block: the last one is special
+    HashObject keyCode_;
+    Wiped<Poly1305> ciphertextCode_{};
 };

@@ -102,6 +102,10 @@ int SmimeDecodeChain::Process(std::string_view headers, InputStream& body) {
     ReportFailure(0, "");
 
     int code = Decode(*layers);
+    opened_.reset();  // a handler may have had another message read
+    if (layers->decryption && layers->IsVerified()) {
+        code = TakeOpenedText(*layers, code);
+    }
     if (code == 0) {
         result_ = std::move(layers->result);
         output_ = std::move(layers->output);
@@ -110,12 +114,29 @@ int SmimeDecodeChain::Process(std::string_view headers, InputStream& body) {
     if (layers->decryption && !layers->IsVerified() && code != kContentNotWritten.code) {
         code = HideCause(*layers, code);
     }
-    result_ = {};  // a handler may have had another message read
+    result_ = {};
     output_.Clear();
     if (IsEmptyStr(LastErrorText())) {
         SetErrorText(code == kOutOfMemory.code ? kOutOfMemory.text : kMessageMalformed.text);
     }
     SetLastErrorCode(code);
+    return code;
+}
+
+// Gives the code again, unless the envelope has a flaw: everybody can see that, so it comes first.
+int SmimeDecodeChain::TakeOpenedText(Layers& layers, int code) {
+    DecryptInputStream& decryption = *layers.decryption;
+    RETURN_IF_ERROR(ReportResultOf(*this, decryption, decryption.Drain()));
+    const VerifiedSignature& signature = *layers.verification->Verified();
+    const std::string_view mic = signature.contentDigest.View();
+    OpenedText opened;
+    RETURN_IF_ERROR(decryption.GetCipher().TakeKeyCode(mic, opened.key));
+    RETURN_IF_ERROR(decryption.GetCipher().TakeCiphertextCode(opened.ciphertext));
+    RETURN_IF_ERROR(opened.mic.Assign(mic));
+    RETURN_IF_ERROR(signature.certificateWasSupplied
+                        ? 0
+                        : opened.ownSigner.AssignString(signature.certificate->encoded));
+    opened_ = std::move(opened);
     return code;
 }
 

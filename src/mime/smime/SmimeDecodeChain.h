@@ -7,6 +7,7 @@
 // for the owner to say.
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "mime/cms/CertificateList.h"
@@ -89,6 +90,15 @@ struct SmimeDecodeResult {
     ByteString smimeCapabilities;
 };
 
+// An encrypted message whose signature was good, as its owner can recognise it. The first three are
+// no secrets, and help nobody to decrypt it.
+struct OpenedText {
+    ByteString key;         // a code of the content key and the MIC
+    ByteString ciphertext;  // a code of IV and ciphertext
+    ByteString mic;
+    ByteString ownSigner;  // DER of the signer's certificate, if only the message has brought it
+};
+
 class SmimeDecodeChain : public ObjectBase, public SmimeDecodeSettings {
 public:
     void ResetFlags() { static_cast<SmimeDecodeSettings&>(*this) = {}; }
@@ -102,6 +112,8 @@ public:
     // Both are empty after a failure.
     const SmimeDecodeResult& Result() const { return result_; }
     ByteString& Output() { return output_; }
+    // Also after a failure behind the signature, which tells a stranger as much as success.
+    const std::optional<OpenedText>& Opened() const { return opened_; }
     // These replace the text by one line.
     [[nodiscard]] int MicBase64(ByteString& text) const;
     [[nodiscard]] int SignerCertBase64(ByteString& text) const;
@@ -116,6 +128,7 @@ private:
     using HeaderPeek = int (*)(FilterInputStream& stream, HeaderBlock& block);
 
     int Decode(Layers& layers);
+    int TakeOpenedText(Layers& layers, int code);
     int HideCause(Layers& layers, int code);
     int HandOutRest(Layers& layers);
     int OpenDecryption(Layers& layers);
@@ -131,4 +144,5 @@ private:
 
     SmimeDecodeResult result_;
     ByteString output_;
+    std::optional<OpenedText> opened_;
 };

@@ -1,5 +1,8 @@
 // What a stranger can do with a captured message, and with what the partner's key has signed
 // elsewhere.
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <chrono>
 #include <random>
 #include <set>
@@ -65,6 +68,13 @@ struct Captured {
                ends;
     }
 
+    // With a bit of the IV flipped, the first header begins with a small letter.
+    std::string Respelt() const {
+        std::string flipped = iv;
+        flipped[0] = static_cast<char>(flipped[0] ^ 0x20);
+        return Request(key, flipped, bytes);
+    }
+
     partner::Message message;
     std::string type, version, recipients, key, contentType, algorithm, iv, bytes;
 };
@@ -125,6 +135,74 @@ TEST_F(StrangersTest, AllAlteredMessagesGetOneAnswer) {
         }
         EXPECT_EQ(answers.size(), 1u) << testing::PrintToString(answers);
         EXPECT_PRED2(Has, *answers.begin(), "processed/Error: decryption-failed");
+    }
+}
+
+// Else each copy that passes tells a stranger some of the text that he has put into it.
+TEST_F(StrangersTest, OneContentKeyOpensOneText) {
+    for (const char* cipher : {"cipher=aes256", "cipher=des3"}) {
+        const partner::Options options{"layers=sign,encrypt", "options=", "id=<1@partner>", cipher};
+        const Captured arrived(options), heldBack(options);
+        const std::pair<std::string, bool> posts[] = {
+            {arrived.message.Whole(), true}, {arrived.message.Whole(), true},
+            {arrived.Respelt(), false},      {arrived.message.Whole(), true},
+            {heldBack.Respelt(), true},      {heldBack.message.Whole(), false},
+            {Altered(heldBack, 2), false},   {heldBack.Respelt(), true},
+        };
+        ReceiverHost receiver("partner", false);
+        const std::string refusal = Answer(receiver, Altered(arrived, 1));
+        for (const auto& [request, passes] : posts) {
+            SCOPED_TRACE(&request - &posts->first);
+            const std::string answer = Answer(receiver, request);
+            EXPECT_TRUE(passes ? answer.starts_with("0") : answer == refusal) << answer;
+        }
+    }
+}
+
+TEST_F(StrangersTest, ARefusalBehindTheSignatureTellsAsMuchAsSuccess) {
+    for (const auto& [setting, code] : {std::pair{"RequiredSignatureAlgorithms=sha512", 194},
+                                        {"RequirePSS=1", 773},
+                                        {"RequireAS2To=another", 773},
+                                        {"InvalidFilenameMDNAction=2", 778}}) {
+        const Captured captured({"layers=sign,encrypt", "name="});
+        ReceiverHost receiver("partner", false);
+        receiver.Config(setting);
+        EXPECT_EQ(receiver.Process(captured.message), code);
+        EXPECT_EQ(receiver.Process(captured.Respelt()), 712) << setting;
+        EXPECT_EQ(receiver.Process(captured.message), code);
+    }
+}
+
+TEST_F(StrangersTest, OnlyASignerWhomTheHostKnowsMakesANote) {
+    // Anybody could push out all notes with signatures of his own.
+    for (const auto& [setting, code] :
+         {std::pair{"SignerCACert=" + ReadFile(partner::KeyFile("authority.crt")), 712},
+          {std::string("AcceptAnySignerCert=1"), 0}}) {
+        const Captured captured({"layers=sign,encrypt"});
+        ReceiverHost receiver("");
+        EXPECT_EQ(receiver.Process(captured.message), 712);
+        receiver.Config(setting);
+        EXPECT_EQ(receiver.Process(captured.message), 0) << receiver.LastError();
+        EXPECT_EQ(receiver.Process(captured.Respelt()), code) << setting;
+    }
+}
+
+// A host may start one for each request.
+TEST_F(StrangersTest, ProcessesThatDetectDuplicatesShareTheirNotes) {
+    const Captured captured({"layers=sign,encrypt", "id="});
+    ReceiverHost receiver("partner", false);
+    receiver.Set(RECEIVER(LOG_DIRECTORY), receiver.folder.At("logs"));
+    receiver.Configure({"DetectDuplicates=1", "LogOptions="});
+    const std::pair<std::string, int> posts[] = {
+        {captured.message.Whole(), 0}, {captured.Respelt(), 712}, {captured.message.Whole(), 0}};
+    for (const auto& [request, code] : posts) {
+        const pid_t child = fork();
+        if (child == 0) {
+            _exit(receiver.Process(request) == code ? 0 : 1);
+        }
+        int status = -1;
+        ASSERT_EQ(waitpid(child, &status, 0), child);
+        EXPECT_EQ(status, 0) << code;
     }
 }
 

@@ -50,6 +50,22 @@ int DuplicateMarker::Prepare(std::string_view mic) {
     return file_.Write(mic);
 }
 
+int DuplicateMarker::Claim(std::string_view text, bool& isFirst) {
+    std::optional<std::string> first;
+    RETURN_IF_ERROR(Find(first));
+    if (!first) {
+        RETURN_IF_ERROR(Prepare(text));
+        const int code = Publish();
+        if (code == 0 || platform::LastError() != platform::kAlreadyExists) {
+            isFirst = code == 0;
+            return code;
+        }
+        RETURN_IF_ERROR(Find(first));  // another process was quicker
+    }
+    isFirst = first == text;
+    return 0;
+}
+
 std::string DuplicateMarker::DescribeFailure() const {
     return "Unable to write log file " + path_ + ": " + DescribeSystemError(platform::LastError());
 }

@@ -37,13 +37,15 @@ public:
 
     [[nodiscard]] Verdict DecodeProtected(std::string_view headers, InputStream& body);
     [[nodiscard]] Verdict DecodePlain(std::string_view headers, InputStream& body);
+    const std::optional<OpenedText>& Opened() const { return chain_.Opened(); }
 
     std::string entityHeaders;  // also after a failure, if it got so far
     std::unique_ptr<PayloadContent> content = std::make_unique<PayloadContent>();
     std::string mic;  // base64
     Protection protection;
     bool wasCompressed = false;
-    // Nothing but an encryption protected the content, so every byte may be a stranger's.
+    // Nothing but an encryption protected the content, so every byte may be a stranger's, and no
+    // failure may tell him its cause.
     bool isExposed = false;
     // What a failure inside an encryption does not tell.
     std::string hiddenCause;

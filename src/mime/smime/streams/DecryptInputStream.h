@@ -15,9 +15,10 @@ public:
     // two failures would let a stranger decrypt.
     [[nodiscard]] int BlankPadding();
 
-    // All three hold once the stage is read to its end.
+    // All four hold once the stage is read to its end.
     const CmsEnvelopedData& Envelope() const { return envelope_; }
     const CmsDecryptor& Decryptor() const { return decryptor_; }
+    ContentCipher& GetCipher() { return cipher_; }
     bool IsSuspect() const { return decryptor_.RandomKeyUsed() || cipher_.HasBadPadding(); }
 
 private:
