@@ -45,7 +45,6 @@ DelimiterScanner::Found DelimiterScanner::Next(std::string_view& input, bool las
                     return Found::Closing;
                 }
                 state_ = State::InDelimiterLine;
-                wasLineBlank_ = false;
                 break;
             case State::InDelimiterLine:
                 if (SkipDelimiterLine(input) || last) {
@@ -107,9 +106,8 @@ std::string_view DelimiterScanner::Match(std::string_view& input, bool last) {
         state_ = State::BehindDash;
         return {};
     }
-    if (heldTo_ == pattern.size() && (input.empty() || IsFoldChar(input[0]) || ignoresLineEnds_)) {
+    if (heldTo_ == pattern.size() && (input.empty() || IsFoldChar(input[0]))) {
         state_ = State::InDelimiterLine;
-        wasLineBlank_ = true;
         return {};
     }
     state_ = State::InContent;
@@ -119,7 +117,6 @@ std::string_view DelimiterScanner::Match(std::string_view& input, bool last) {
 bool DelimiterScanner::SkipDelimiterLine(std::string_view& input) {
     const std::string_view line = input.substr(0, input.find('\n'));
     followsCr_ = line.empty() ? followsCr_ : line.back() == '\r';
-    wasLineBlank_ = wasLineBlank_ && std::ranges::all_of(line, IsFoldChar);
     input.remove_prefix(line.size());
     if (input.empty()) {
         return false;

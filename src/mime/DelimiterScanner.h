@@ -22,16 +22,9 @@ public:
     // The boundary is one of FindBoundary: it holds no CR or LF.
     explicit DelimiterScanner(std::string_view boundary);
 
-    // From now on a boundary ends the part whatever follows. A stranger may have changed that, and
-    // nothing may depend on it; but inside a part, other boundaries may start like this one.
-    void IgnoreLineEnds() { ignoresLineEnds_ = true; }
-
     // Takes the next thing from the front of the input; `last` says that no input follows it.
     // `content` is never empty with Found::Content, and lies in the input or in the scanner.
     Found Next(std::string_view& input, bool last, std::string_view& content);
-
-    // Whether only blanks followed the boundary in the last delimiter line.
-    bool WasLineBlank() const { return wasLineBlank_; }
 
 private:
     enum class State { InContent, Matching, BehindDash, InDelimiterLine, Closed };
@@ -43,7 +36,6 @@ private:
     void StartMatching(std::size_t at);
 
     std::string pattern_;  // CR LF, "--" and the boundary
-    bool ignoresLineEnds_ = false;
     State state_ = State::Matching;
     // What is held back is always a piece of the pattern, so nothing is copied.
     std::size_t heldFrom_ = 0;
@@ -51,5 +43,4 @@ private:
     bool followsCr_ = false;
     bool sawDelimiter_ = false;
     bool takesCr_ = true;
-    bool wasLineBlank_ = true;
 };

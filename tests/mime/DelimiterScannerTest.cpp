@@ -5,12 +5,9 @@
 namespace {
 
 // The content, with "|" for a delimiter and "$" for the closing one.
-std::string Scan(std::string_view body, std::size_t blockSize, bool ignoresLineEnds = false) {
+std::string Scan(std::string_view body, std::size_t blockSize) {
     using Found = DelimiterScanner::Found;
     DelimiterScanner scanner("b1");
-    if (ignoresLineEnds) {
-        scanner.IgnoreLineEnds();
-    }
     std::string seen;
     for (bool last = false; !last;) {
         std::string_view block = body.substr(0, blockSize);
@@ -45,15 +42,6 @@ TEST(DelimiterScannerTest, FindsTheSameDelimitersInEveryCutting) {
         for (std::size_t blockSize = 1; blockSize <= c.body.size() + 1; ++blockSize) {
             EXPECT_EQ(Scan(c.body, blockSize), c.seen) << c.body << " in blocks of " << blockSize;
         }
-    }
-}
-
-// Else the byte behind the boundary, which a stranger may have changed, would show in the answer.
-TEST(DelimiterScannerTest, ABoundaryEndsThePartWhateverFollowsWhereThatIsIgnored) {
-    std::string body = "--b1\r\nx\r\n--b1?";
-    for (int byte = 0; byte < 256; ++byte) {
-        body.back() = static_cast<char>(byte);
-        EXPECT_EQ(Scan(body, body.size(), true), "|x|") << byte;
     }
 }
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "mime/headers/HeaderFields.h"
-#include "mime/headers/HeaderFolding.h"
 #include "mime/headers/HeaderParameters.h"
 #include "runtime/text/TextHelpers.h"
 
@@ -149,15 +148,4 @@ int PeekPartHeaders(FilterInputStream& stream, HeaderBlock& block) {
     RETURN_IF_ERROR(PeekToEmptyLine(stream, block));
     block = ArePartHeaders(block.lines) ? block : HeaderBlock{};
     return 0;
-}
-
-bool AreSoundHeaders(std::string_view lines) {
-    const bool haveCr = lines.ends_with("\r\n");
-    bool areSound = IsPlainHeaderText(lines);
-    while (areSound && !lines.empty()) {
-        const std::string_view line = lines.substr(0, lines.find('\n'));
-        areSound = line.find('\r') == (haveCr ? line.size() - 1 : std::string_view::npos);
-        lines.remove_prefix(std::min(line.size() + 1, lines.size()));
-    }
-    return areSound;
 }

@@ -34,5 +34,3 @@ HeaderBlock SplitHeaders(std::string_view entity);
 // The same for a part of a multipart, whose headers end at the first empty line, whatever they are
 // (RFC 2046, section 5.1.1). Only lines that are no fields are content here too.
 [[nodiscard]] int PeekPartHeaders(FilterInputStream& stream, HeaderBlock& block);
-// Whether the lines are printable and all end alike.
-bool AreSoundHeaders(std::string_view lines);

@@ -13,11 +13,6 @@ public:
 
     // Drops the rest of this part. 447 when no other follows.
     [[nodiscard]] int NextPart();
-    // Whether the delimiter line before this part holds nothing else.
-    bool HasPlainDelimiter() const { return scanner_.WasLineBlank(); }
-
-    // For the end of this part: see DelimiterScanner.
-    void IgnoreLineEnds() { scanner_.IgnoreLineEnds(); }
 
 private:
     int Fill() override;

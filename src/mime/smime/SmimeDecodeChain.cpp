@@ -28,8 +28,6 @@ struct SmimeDecodeChain::Layers {
     bool isHandedOut = false;
 
     FilterInputStream& Top() { return *stages.back(); }
-    // While nothing but an encryption protects what is read, every byte may be a stranger's.
-    bool IsExposed() const { return decryption && !verification; }
     bool IsVerified() const { return verification && verification->Verified(); }
     // For the next layer to read.
     FilterInputStream& Body() {
@@ -212,9 +210,7 @@ int SmimeDecodeChain::OpenDecompression(Layers& layers) {
     LogText(log, 1, {"Beginning decompression"});
     RETURN_IF_ERROR(layers.HidePadding());
     auto& stage = layers.verification ? layers.innerDecompression : layers.outerDecompression;
-    layers.stages.push_back(
-        &stage.emplace(layers.Body(), layers.IsExposed() ? BerInputStream::Foreign::Fails
-                                                         : BerInputStream::Foreign::IsDropped));
+    layers.stages.push_back(&stage.emplace(layers.Body()));
     if (std::exchange(layers.result.decompressed, true)) {
         stage->LimitBy(layers.message);
     }
@@ -234,8 +230,7 @@ int SmimeDecodeChain::OpenVerification(Layers& layers) {
         {&signerCerts, requirePss, requireSignedAttributes, events, log},
         acceptAnyHashAlgorithm,
         normalizeMic,
-        signerInfoOnly,
-        layers.IsExposed()};
+        signerInfoOnly};
     layers.stages.push_back(&layers.verification.emplace(layers.Body(), layers.type, options));
     layers.micalg = std::move(layers.type.micalg);
     layers.result.signedHeaders = std::move(layers.headers);
@@ -249,9 +244,6 @@ int SmimeDecodeChain::OpenVerification(Layers& layers) {
 int SmimeDecodeChain::EnterEntity(Layers& layers, HeaderPeek peek) {
     HeaderBlock block;
     RETURN_IF_ERROR(ReportResultOf(*this, layers.Top(), peek(layers.Top(), block)));
-    if (layers.IsExposed() && !AreSoundHeaders(block.lines)) {
-        return ReportFailure(kMessageMalformed);
-    }
     layers.headerLength = block.length;
     RETURN_IF_ERROR(layers.headers.Assign(block.lines));
     return layers.type.Parse(layers.headers.View());

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "mime/cms/CmsErrors.h"
-#include "pki/asn1/DerElement.h"
 #include "runtime/codec/Codecs.h"
 #include "runtime/codec/QuotedPrintable.h"
 #include "runtime/text/TextHelpers.h"
@@ -72,12 +71,6 @@ int PemCmsDecodeInputStream::Fill() {
     const std::string_view body = bytes.substr(0, bytes.find('-'));
     text_.Consume(body.size());
     return body.empty() ? ReportFailure(kBadPem) : Buffer().Append(body);
-}
-
-int Base64TextStream::Fill() {
-    const std::size_t start = Buffer().View().size();
-    RETURN_IF_ERROR(FilterInputStream::Fill());
-    return IsBase64Text(Buffer().View().substr(start)) ? 0 : kDerMalformed;
 }
 
 bool IsBase64Text(std::string_view text) {

@@ -42,12 +42,6 @@ private:
     bool sawHeader_ = false;
 };
 
-// Passes on text for which IsBase64Text holds to its end; 446 for any other byte.
-class Base64TextStream : public FilterInputStream {
-private:
-    int Fill() override;
-};
-
 // Whether every byte is white space or lies between "+" and "z". CMS in binary never passes: it
 // has an identifier, with the tag 6, among its first bytes.
 bool IsBase64Text(std::string_view text);

@@ -58,9 +58,10 @@ def signature(entity, signer, digest, pss, more=()):
     return cms([*arguments, *more], bytes(entity))
 
 
-def sign(entity, signer, digest, pss=False, folded=False, more=(), signed=None):
+def sign(entity, signer, digest, pss=False, folded=False, more=(), signed=None,
+         encoding="base64"):
     part = leaf('application/pkcs7-signature; name="smime.p7s"',
-                signature(signed or entity, signer, digest, pss, more), "base64")
+                signature(signed or entity, signer, digest, pss, more), encoding)
     kind = f'multipart/signed; protocol="application/pkcs7-signature"; micalg={DIGESTS[digest]}'
     return multipart(kind, [entity, part], folded)
 

@@ -42,7 +42,8 @@ def make(options):
             expected = layers.mic(bytes(entity), digest)
         if step == "sign":
             entity = layers.sign(entity, signer, digest, "pss" in options, "folded" in options,
-                                 options.get("cms", "").split())
+                                 options.get("cms", "").split(),
+                                 encoding=options.get("signature", "base64"))
         elif step == "sign-text":
             text = layers.as_text(entity)
             expected = layers.mic(text, digest)

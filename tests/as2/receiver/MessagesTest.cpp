@@ -50,7 +50,9 @@ TEST(MessagesTest, EveryMixIsStoredAndConfirmed) {
         {binary, {"layers=compress", "encoding=base64", "base64"}},
         {binary, {"layers=sign,encrypt", "encoding=base64", "base64"}},
         {kOrder, {"layers=sign,encrypt", "pss", "oaep"}},
+        {kOrder, {"layers=sign,encrypt", "signature=binary"}},
         {kOrder, {"layers=sign-inside", "base64"}},
+        {kOrder, {"layers=sign-inside,encrypt"}},
         // The digest of the signature wins over the one that is asked for.
         {kOrder,
          {"layers=sign", "digest=sha512",
@@ -128,6 +130,32 @@ TEST(MessagesTest, AttachmentsAreStoredBesideThePayloadOrStayInMemory) {
                       inMemory ? "" : receiver.folder.At("in/a.pdf"));
             EXPECT_EQ(receiver.CheckIndex(RECEIVER(ATTACHMENT_DATA), 2), 280);
         }
+    }
+}
+
+// Nobody signs these headers, and each partner writes them in his own way.
+TEST(MessagesTest, ASignatureInsideAnEncryptionHasTheHeadersOfItsMaker) {
+    const partner::Message request = partner::Make(kOrder, {"layers=sign"});
+    const std::string boundary = request.body.substr(2, request.body.find('\r') - 2);
+    const std::string type = "Content-Type: multipart/signed; micalg=";
+    const std::string end = "; boundary=" + boundary + "\r\n";
+    const std::string headers[] = {
+        type + "sha-256" + end,
+        "MIME-Version: 1.0\r\n" + type + "sha256" + end,
+        "Date: Tue, 22 Dec 2026 10:11:12 -0600 (CST)\r\n" + type + "\"sha-256\"" + end,
+        "Subject: AS2 Message\r\n" + type + "sha-256;\tboundary=\"" + boundary + "\"\r\n",
+        "Subject: Bestellung f\xFCr M\xE4rz\r\n" + type + "sha-256;\r\n\tboundary=" + boundary +
+            "\r\n",
+        type + "sha-256" + end + "\r\nThis is an S/MIME signed message\r\n",
+    };
+    const TempFolder sources;
+    for (const std::string& lines : headers) {
+        SCOPED_TRACE(lines);
+        const std::string entity = sources.Put("e", lines + "\r\n" + request.body);
+        ReceiverHost receiver("partner", false);
+        EXPECT_EQ(receiver.Process(partner::Make("", {"layers=encrypt", "entity=" + entity})), 0);
+        EXPECT_EQ(receiver.ReceiptField("Received-Content-MIC"), request["mic"]);
+        EXPECT_EQ(receiver.Stored(), (Files{{"order.edi", kOrder}}));
     }
 }
 

@@ -53,7 +53,6 @@ TEST(RefusalsTest, EachHasItsCodeAndItsReceipt) {
          0x01,
          kDecryption,
          kCannotDecrypt},
-        {{"layers=encrypt", "name=\xC3\xA4"}, {}, 712, 0x01, kDecryption, kCannotDecrypt},
         {{"layers=sign,encrypt"}, {}, 712, 0x01, kDecryption, kCannotDecrypt, 0, ""},
         {{"layers=sign,encrypt", "to=other"}, {"RequireAS2To=us"}, 773, 0x08, kAuthentication},
         {{"layers=sign,tamper"}, {"ErrorProcessingFlags=8"}, 196, 0x88, kAuthentication},

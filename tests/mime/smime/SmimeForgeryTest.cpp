@@ -363,8 +363,8 @@ std::string Signed(const std::string& filler) {
     return Entity::Multipart("sha-256", kOrderEntity, text + filler + "\n").Whole();
 }
 
-// Garbage that is passed over in one of them, and refused in another, gives its bytes away.
-TEST(SmimeForgeryTest, WhatSurroundsASignatureInsideAnEncryptionIsText) {
+// Partners write all this, and refusing it stops no stranger.
+TEST(SmimeForgeryTest, WhatSurroundsASignatureMayBeAnythingAlsoInsideAnEncryption) {
     const Entity sound = Sender().Protect({.sign = true});
     const std::string whole = sound.Whole();
     const auto with = [&](std::string_view behind, const std::string& inserted) {
@@ -375,40 +375,37 @@ TEST(SmimeForgeryTest, WhatSurroundsASignatureInsideAnEncryptionIsText) {
         std::string message = Signed("");
         return message.replace(message.rfind("--b\r\n"), 5, line);
     };
+    const auto binary = [](const std::string& filler) {
+        return Entity::Multipart("sha-256", kOrderEntity, Sign(kOrderEntity) + filler).Whole();
+    };
     // The last byte of the certificate, which stands before the signers.
-    std::string changedCertificate =
-        Entity::Multipart("sha-256", kOrderEntity, Sign(kOrderEntity)).Whole();
+    std::string changedCertificate = binary("");
     const std::string certificate = OpenSsl("x509 -in alice.pem -outform DER");
     changedCertificate[changedCertificate.find(certificate) + certificate.size() - 1] ^= 1;
-    const struct {
-        std::string message;
-        std::string verdict = kNotDecrypted;
-    } cases[] = {
-        {whole, "0"},
-        {with("", "\r\nan epilogue\1\xFF"), "0"},
-        {with("micalg=sha-256", "; a=b"), "0"},
-        {with("micalg=sha-256", "; a=\xE4")},
-        {with("micalg=sha-256", "; a=\1")},
-        {with("micalg=sha-256", "; a=\n b")},
-        {sound.headers + "a preamble\r\n" + sound.body, "0"},
-        {sound.headers + "a pre\xC4mble\r\n" + sound.body},
-        {with("Content-Type: application/pkcs7-signature", "; a=\xE4")},
-        {delimited("--b \t\r\n"), "0"},
-        {delimited("--b\r\xE4\1\r\n")},  // a block of noise behind a delimiter
-        {delimited("--b -\r\n")},
-        {delimited("--b-\r\n")},
-        {Entity::Multipart("sha-256", kOrderEntity, Sign(kOrderEntity)).Whole(), "0"},
-        {Entity::Multipart("sha-256", kOrderEntity, Sign(kOrderEntity) + " \r\n").Whole(), "0"},
-        {Entity::Multipart("sha-256", kOrderEntity, Sign(kOrderEntity) + "\1").Whole()},
-        {changedCertificate},
-        {Signed(std::string(6000, '\n')), "0"},
-        {Signed(std::string(6000, '\n') + "\xE4")},
+    const std::string messages[] = {
+        whole,
+        with("", "\r\nan epilogue\1\xFF"),
+        with("micalg=sha256", "; a=b"),
+        with("micalg=sha256", "; a=\xE4"),
+        with("micalg=sha256", "; a=\1"),
+        with("micalg=sha256", "; a=\n b"),
+        sound.headers + "a pre\xC4mble\r\n" + sound.body,
+        with("Content-Type: application/pkcs7-signature", "; a=\xE4"),
+        delimited("--b \t\r\n"),
+        delimited("--b\r\xE4\1\r\n"),
+        delimited("--b -\r\n"),
+        delimited("--b-\r\n"),
+        binary(""),
+        binary(" \r\n"),
+        binary("\1"),
+        changedCertificate,
+        Signed(std::string(6000, '\n') + "\xE4"),
     };
-    for (const auto& [message, verdict] : cases) {
-        SCOPED_TRACE(testing::PrintToString(message));
+    for (const std::string& message : messages) {
+        SCOPED_TRACE(&message - messages);
         Receiver receiver({"alice"});
         EXPECT_EQ(receiver.Verdict(Entity::Split(message)), "0");
-        EXPECT_EQ(receiver.Verdict(Envelope("-aes128", message).Message()), verdict);
+        EXPECT_EQ(receiver.Verdict(Envelope("-aes128", message).Message()), "0");
     }
 }
 

@@ -28,9 +28,7 @@ int BerInputStream::ChooseSource() {
     }
     const bool isPem = text.find(kPemCmsHeader) != std::string_view::npos;
     LogText(GetLogSink(), 1, {"Input message ", isPem ? "PEM" : "Base64", " encoded"});
-    FilterInputStream& coded = isPem ? pem_ : input_;
-    text_.SetSource(&coded, false);
-    base64_.SetSource(foreign_ == Foreign::Fails ? &text_ : &coded, false);
+    base64_.SetSource(isPem ? &pem_ : &input_, false);
     SetSource(&base64_, false);
     return 0;
 }
@@ -105,17 +103,11 @@ int BerInputStream::CloseElement() {
     return 0;
 }
 
-int BerInputStream::ExpectEnd(bool ofEverything) {
+int BerInputStream::ExpectEnd() {
     while (!open_.empty()) {
         RETURN_IF_ERROR(CloseElement());
     }
-    std::string_view rest;
-    do {
-        RETURN_IF_ERROR(Take(rest));
-        const bool isForeign = rest.find_first_not_of(" \t\r\n") != std::string_view::npos;
-        RETURN_IF_ERROR(isForeign && ofEverything ? kDerMalformed : 0);
-    } while (!rest.empty());
-    return 0;
+    return Drain();
 }
 
 int BerInputStream::RefuseSize() {

@@ -21,18 +21,14 @@ public:
     // PeekTag gives it at the end of the innermost open element.
     static constexpr int kNoElement = -1;
 
-    // What a text form may hold besides base64.
-    enum class Foreign { IsDropped, Fails };
-
     // The source is borrowed.
-    explicit BerInputStream(FilterInputStream& source, Foreign foreign = Foreign::IsDropped)
-        : input_(source), pem_(source), foreign_(foreign) {}
+    explicit BerInputStream(FilterInputStream& source) : input_(source), pem_(source) {}
 
     [[nodiscard]] int PeekTag(int& tag);
     [[nodiscard]] int OpenConstructed(std::uint8_t tag = DerTag::kSequence);
     [[nodiscard]] int CloseElement();
-    // Closes all that is open, and drops whatever follows; or 446 if that is more than white space.
-    [[nodiscard]] int ExpectEnd(bool ofEverything = false);
+    // Closes all that is open, and drops whatever follows.
+    [[nodiscard]] int ExpectEnd();
 
     // Replaces `der` by the next element, with definite lengths.
     [[nodiscard]] int CopyElement(ByteString& der);
@@ -85,8 +81,6 @@ private:
 
     FilterInputStream& input_;
     PemCmsDecodeInputStream pem_;
-    Foreign foreign_;
-    Base64TextStream text_;
     SmimeInputStream base64_;
     bool hasSource_ = false;
 

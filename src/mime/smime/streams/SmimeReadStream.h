@@ -7,9 +7,7 @@
 class SmimeReadStream : public FilterInputStream {
 public:
     // The source is borrowed.
-    explicit SmimeReadStream(FilterInputStream& source,
-                             BerInputStream::Foreign foreign = BerInputStream::Foreign::IsDropped)
-        : reader_(source, foreign) {}
+    explicit SmimeReadStream(FilterInputStream& source) : reader_(source) {}
 
     // One layer cannot give more than 1,032 times its size, but two multiply. So the inner one is
     // held to about that, measured by what the bottom stage has read; beyond it, 609.

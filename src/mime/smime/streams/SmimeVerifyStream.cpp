@@ -3,7 +3,6 @@
 #include "mime/cms/CmsErrors.h"
 #include "mime/cms/CmsLog.h"
 #include "mime/cms/CmsOids.h"
-#include "mime/headers/HeaderFolding.h"
 
 namespace {
 
@@ -16,9 +15,7 @@ SmimeVerifyStream::SmimeVerifyStream(FilterInputStream& source, const EntityType
     : options_(options),
       announcedDigest_(options.acceptAnyHashAlgorithm ? MicAlgorithm::None
                                                       : MicAlgorithmFromName(type.micalg.View())),
-      reader_(type.boundary.IsEmpty() ? source : parts_.emplace(source, type.boundary.View()),
-              options.checksSurroundings ? BerInputStream::Foreign::Fails
-                                         : BerInputStream::Foreign::IsDropped) {
+      reader_(type.boundary.IsEmpty() ? source : parts_.emplace(source, type.boundary.View())) {
     SetLogSink(options.log);
     LogOutputAs(".verify");
     if (parts_) {
@@ -43,8 +40,7 @@ int SmimeVerifyStream::StartMultipart() {
     const DigestRow* digest = FindDigest(announcedDigest_);
     RETURN_IF_ERROR(digest == nullptr ? digests_.AddAll() : digests_.Add(*digest));
     state_ = State::FirstPart;
-    RETURN_IF_ERROR(options_.checksSurroundings ? SkipPreamble() : 0);
-    RETURN_IF_ERROR(EnterNextPart());
+    RETURN_IF_ERROR(Relay(*parts_, parts_->NextPart()));
     HeaderBlock block;
     RETURN_IF_ERROR(Relay(*parts_, PeekPartHeaders(*parts_, block)));
     if (options_.normalizeLineEndings || MayChangeLineEnds(block.lines)) {
@@ -53,40 +49,14 @@ int SmimeVerifyStream::StartMultipart() {
     return 0;
 }
 
-int SmimeVerifyStream::SkipPreamble() {
-    std::string_view block;
-    do {
-        RETURN_IF_ERROR(Relay(*parts_, parts_->Take(block)));
-        RETURN_IF_ERROR(IsPlainHeaderText(block) ? 0 : ReportFailure(kMessageMalformed));
-    } while (!block.empty());
-    return 0;
-}
-
-int SmimeVerifyStream::EnterNextPart() {
-    RETURN_IF_ERROR(Relay(*parts_, parts_->NextPart()));
-    const bool isSound = !options_.checksSurroundings || parts_->HasPlainDelimiter();
-    return isSound ? 0 : ReportFailure(kMessageMalformed);
-}
-
-int SmimeVerifyStream::SkipSignatureHeaders() {
-    HeaderBlock block;
-    RETURN_IF_ERROR(Relay(*parts_, PeekPartHeaders(*parts_, block)));
-    if (options_.checksSurroundings && !AreSoundHeaders(block.lines)) {
-        return ReportFailure(kMessageMalformed);
-    }
-    parts_->Consume(block.length);
-    return 0;
-}
-
 int SmimeVerifyStream::PassFirstPart() {
     std::string_view block;
     RETURN_IF_ERROR(Relay(*parts_, parts_->Take(block)));
     if (block.empty()) {
-        RETURN_IF_ERROR(EnterNextPart());
-        if (options_.checksSurroundings) {
-            parts_->IgnoreLineEnds();  // behind the signature nothing follows but padding
-        }
-        RETURN_IF_ERROR(SkipSignatureHeaders());
+        HeaderBlock headers;
+        RETURN_IF_ERROR(Relay(*parts_, parts_->NextPart()));
+        RETURN_IF_ERROR(Relay(*parts_, PeekPartHeaders(*parts_, headers)));
+        parts_->Consume(headers.length);
         return ReportReaderFailure(ReadLeadingFields());
     }
     RETURN_IF_ERROR(digests_.HashContent(block));
@@ -160,8 +130,7 @@ int SmimeVerifyStream::ReadTrailingFields() {
                                               : signers.emplace_back().Parse(der);
     }));
     state_ = State::Check;
-    // Where no other part follows, it is the padding, on which nothing may depend.
-    return reader_.ExpectEnd(parts_ && options_.checksSurroundings);
+    return reader_.ExpectEnd();
 }
 
 int SmimeVerifyStream::ReportReaderFailure(int code) {
@@ -180,18 +149,5 @@ int SmimeVerifyStream::Check() {
         return 0;
     }
     RETURN_IF_ERROR(digests_.FinishDigests());
-    RETURN_IF_ERROR(Relay(verifier, verifier.CmsVerifySignedData(digests_, verified_)));
-    if (options_.checksSurroundings && HasForeignCertificate()) {
-        verified_.reset();
-        return ReportFailure(kBadSignature);
-    }
-    return 0;
-}
-
-// A chain cannot be held against anything, but a single certificate is the signer's.
-bool SmimeVerifyStream::HasForeignCertificate() const {
-    const auto& certificates = signedData_.certificates;
-    return certificates.size() == 1 &&
-           (certificates.front().certificate == nullptr ||
-            !certificates.front().certificate->encoded.Equals(verified_->certificate->encoded));
+    return Relay(verifier, verifier.CmsVerifySignedData(digests_, verified_));
 }

@@ -19,9 +19,6 @@ public:
         // The content may be signed with CR LF for its bare LFs, whatever its headers say.
         bool normalizeLineEndings = false;
         bool signerInfoOnly = false;
-        // For what is encrypted, where a byte that may have any value next to one that may not
-        // betrays captured text: around the signed content nothing is passed over.
-        bool checksSurroundings = false;
     };
 
     // The source is borrowed.
@@ -35,9 +32,6 @@ private:
 
     int Fill() override;
     int StartMultipart();
-    int SkipPreamble();
-    int EnterNextPart();
-    int SkipSignatureHeaders();
     int PassFirstPart();
     int ParseSignedDataStream();
     int ReadLeadingFields();
@@ -45,7 +39,6 @@ private:
     int ReadTrailingFields();
     int ReportReaderFailure(int code);
     int Check();
-    bool HasForeignCertificate() const;
 
     Options options_;
     MicAlgorithm announcedDigest_;
