@@ -143,10 +143,9 @@ int EdiParser::Feed(std::string_view block) {
             answer = endsInput && !atSegmentStart_ ? Answer::Header : answer;
         }
         std::size_t used = 0;
-        if (IsBeforeObject()) {
-            RETURN_IF_ERROR(MeetObject(block, isLast, used));
-        } else if (IsAtObjectEnd()) {
-            RETURN_IF_ERROR(MeetObjectEnd(block, isLast, used));
+        if (IsAtObjectEdge()) {
+            RETURN_IF_ERROR(package_.MayBeProtected() ? MeetObject(block, isLast, used)
+                                                      : MeetObjectEnd(block, isLast, used));
         } else if (answer == Answer::Segment) {
             used = 1;
             RETURN_IF_ERROR(EndSegmentAtLineFeed());
@@ -166,11 +165,9 @@ int EdiParser::Feed(std::string_view block) {
 }
 
 Answer EdiParser::LookForHeader(std::string_view text) {
-    if (IsBeforeObject()) {
-        return LookForProtection(text);
-    }
-    if (std::size_t skipped = 0; IsAtObjectEnd()) {
-        return LookBehindObject(text, skipped);
+    if (std::size_t skipped = 0; IsAtObjectEdge()) {
+        return package_.MayBeProtected() ? LookForProtection(text)
+                                         : LookBehindObject(text, skipped);
     }
     using Place = HeaderLookahead::Place;
     return lookahead_.Ask(text, atSegmentStart_ ? Place::SegmentStart : Place::LineFeed,

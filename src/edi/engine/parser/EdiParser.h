@@ -127,11 +127,12 @@ private:
 
     // --- ObjectReading.cpp ---
     int ReadObject(std::string_view block, std::size_t& used);
-    bool IsBeforeObject() const { return reading_ == Reading::Object && package_.MayBeProtected(); }
     HeaderLookahead::Answer LookForProtection(std::string_view text) const;
     int MeetObject(std::string_view block, bool isLast, std::size_t& used);
-    bool IsAtObjectEnd() const {
-        return reading_ == Reading::Object && raw_.size() == package_.ObjectLength();
+    // Where what follows tells whether the object begins, or where it has ended.
+    bool IsAtObjectEdge() const {
+        return reading_ == Reading::Object &&
+               (package_.MayBeProtected() || raw_.size() == package_.ObjectLength());
     }
     HeaderLookahead::Answer LookBehindObject(std::string_view text, std::size_t& skipped) const;
     int MeetObjectEnd(std::string_view block, bool isLast, std::size_t& used);

@@ -338,16 +338,18 @@ bool EdiParser::EndsTransaction(const EdiSegment& segment) const {
 }
 
 int EdiParser::ValidateSegment(const EdiSegment& segment, int structureFindings) {
-    if (segment.Definition() == nullptr || !hook_.WantsFindings() ||
-        EnvelopeStandard().IsTagAlone(segment)) {
+    if (segment.Definition() == nullptr || !hook_.WantsFindings()) {
         return 0;
     }
-    const bool mayTrail =
-        allowTrailingSeparator || EnvelopeStandard().Table().lastElementMayBeEmpty;
+    const EdiStandard& standard = EnvelopeStandard();
+    if (standard.IsTagAlone(segment)) {
+        return 0;
+    }
+    const bool mayTrail = allowTrailingSeparator || standard.Table().lastElementMayBeEmpty;
     if (structureFindings < 0 || (structureFindings > 0 && repeatsFindings)) {
-        RETURN_IF_ERROR(
-            ValidateSegmentElements(segment, EnvelopeStandard().DefinitionToCheck(segment), &hook_,
-                                    mayTrail, EnvelopeStandard().GetFixedTagLength() > 0));
+        RETURN_IF_ERROR(ValidateSegmentElements(segment, standard.DefinitionToCheck(segment),
+                                                &hook_, mayTrail,
+                                                standard.GetFixedTagLength() > 0));
     } else if (!mayTrail) {
         RETURN_IF_ERROR(CheckTrailingSeparator(segment, &hook_));
     }
@@ -384,7 +386,7 @@ MatchContext EdiParser::CursorContext() {
             .hook = hook_.WantsFindings() ? &hook_ : nullptr,
             .segmentNumber = static_cast<int>(envelope_.segmentNumber + 1),
             .checkStructure = standard_->GetFixedTagLength() < 1,
-            .isRecord = EnvelopeStandard().GetFixedTagLength() > 0,
+            .isRecord = reading_ == Reading::Document && EnvelopeStandard().GetFixedTagLength() > 0,
             .trailerTag =
                 awaitsTrailer ? standard_->Tag(Envelope::TransactionTrailer) : std::string_view(),
             .reportsUnplaced = envelope_.transactionOpen,
