@@ -199,6 +199,7 @@ public:
 
 private:
     enum class Takes {
+        NotEvenCounts,  // nor those of the mailbox
         Nothing,
         Capability,
         MailboxState,
@@ -297,7 +298,8 @@ private:
 
     // --- ImapSession.cpp: login and IDLE. ---
     int ReadGreeting() override;
-    int RequestTls() override { return SendTaggedCommand("STARTTLS"); }
+    int RequestTls() override { return SendTaggedCommand("STARTTLS", Takes::NotEvenCounts); }
+    int GreetUnderTls() override;
     int ReadSaslReply(SaslTurn& turn, std::string& challenge) override;
     int ReportRefusedLogin(const SaslClient& sasl) override;
     int FireDataIn(std::string_view bytes, bool endOfLine) override;

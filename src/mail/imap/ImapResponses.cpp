@@ -104,6 +104,9 @@ IMAP::Untagged::Untagged(std::string_view response) : text(response), rest(respo
 }
 
 int IMAP::HandleUntagged(Takes takes) {
+    if (takes == Takes::NotEvenCounts) {
+        return 0;
+    }
     Untagged response(reader_.Response());
     const ImapValue& keyword = response.keyword;
     HandleMailboxUpdate(response);

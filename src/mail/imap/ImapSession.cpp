@@ -49,6 +49,12 @@ int IMAP::ReadGreeting() {
     return greeting.keyword.Is("BYE") ? ReportFailure(kImapRefused, greeting.text) : 0;
 }
 
+// Anybody on the way may have written a greeting that spares the login.
+int IMAP::GreetUnderTls() {
+    loggedIn_ = false;
+    return 0;
+}
+
 int IMAP::LogIn() {
     switch (Mechanism()) {
         case AuthMechanism::Login:

@@ -180,26 +180,55 @@ TEST(MailLoginTest, AHandlerCannotTakeTlsFromTheRunningConnect) {
     }
 }
 
-TEST(MailLoginTest, AReplyInjectedBehindStartTlsIsNotBelieved) {
-    peers::Server server;
-    ASSERT_TRUE(server.Start({.arguments = {"python3", "-c", R"(
+// Anybody on the way can write what comes in the clear: a greeting that spares the login, or
+// replies to commands that only follow under TLS. Only the timestamp of APOP has to be taken from
+// there.
+TEST(MailLoginTest, NothingThatCameBeforeTlsCountsBehindIt) {
+    const struct {
+        int mechanism;
+        std::vector<std::string> answers;  // the first one greets
+        const char* outcome;
+    } cases[] = {
+        {kLogin,
+         {"* PREAUTH hello\r\n", "* 7 EXISTS\r\nx0000 OK go\r\nx0001 OK injected\r\n", "TLS",
+          "x0001 NO genuine\r\n"},
+         "311 x0001 NO genuine"},
+        {kApop,
+         {"+OK <1@x>\r\n", "+OK go\r\n+OK injected\r\n", "TLS", "-ERR genuine\r\n"},
+         "171 -ERR genuine"},
+        {kLogin,
+         {"220 hello\r\n", "250 me\r\n", "220 go\r\n250 injected\r\n235 injected\r\n", "TLS",
+          "250 me\r\n", "535 genuine\r\n"},
+         "161 SMTP protocol error. 535 genuine."},
+    };
+    const peers::ScopedVariable trusted("SSL_CERT_FILE", TLS_DATA "/root.pem");
+    for (const Protocol protocol : kProtocols) {
+        const auto& [mechanism, answers, outcome] = cases[int(protocol)];
+        std::vector<std::string> arguments{"python3", "-c", R"(
 import socket, ssl, sys
 context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
 context.load_cert_chain(sys.argv[1])
 listener = socket.create_server(('127.0.0.1', @PORT@))
 client = listener.accept()[0]
-client.sendall(b'* OK hello\r\n')
-client.recv(99)
-client.sendall(b'x0000 OK go\r\nx0001 OK injected\r\n')
-client = context.wrap_socket(client, server_side=True)
-client.recv(99)
-client.sendall(b'x0001 NO genuine\r\n')
+client.sendall(sys.argv[2].encode())
+for answer in sys.argv[3:]:
+    if answer == 'TLS':
+        client = context.wrap_socket(client, server_side=True)
+    else:
+        client.recv(999)
+        client.sendall(answer.encode())
 listener.accept())",
-                                            TLS_DATA "/rsa.pem"}}));
-    const peers::ScopedVariable trusted("SSL_CERT_FILE", TLS_DATA "/root.pem");
-    ImapHost imap(server.Port());
-    imap.SetNumber(IMAP_(SSL_START_MODE), 2);
-    EXPECT_EQ(imap.Outcome(imap.Connect()), "311 x0001 NO genuine");
+                                           TLS_DATA "/rsa.pem"};
+        arguments.insert(arguments.end(), answers.begin(), answers.end());
+        peers::Server server;
+        ASSERT_TRUE(server.Start({.arguments = arguments}));
+        const auto host = MakeHost(protocol, server.Port(), mechanism);
+        host->SetNumber(host->ids.startMode, 2);
+        EXPECT_EQ(host->Outcome(host->Connect()), outcome) << host->trace;
+        if (protocol == Protocol::Imap) {
+            EXPECT_EQ(host->Number(IMAP_(MESSAGE_COUNT)), 0);
+        }
+    }
 }
 
 TEST(MailLoginTest, NtlmIsAcceptedByTheSystemsMechanism) {
