@@ -204,6 +204,7 @@ int FTP::NegotiateExplicitTls() {
     RETURN_IF_ERROR(SendCommand(isOld ? "AUTH SSL" : "AUTH TLS"));
     replies_ = {};  // anybody may have put something behind the last unprotected reply
     RETURN_IF_ERROR(StartTlsCommandUpgrade());
+    lastReply_.clear();  // it would tell whether the server wants a password
     PrepareDataConnections();
     RETURN_IF_ERROR(SendHost());
     if (!isOld) {

@@ -206,6 +206,16 @@ TEST_P(FtpTlsTest, NothingLeavesInTheClearAfterARefusal) {
     EXPECT_EQ(deceived.Command("NOOP"), "200 NOOP");
 }
 
+// The script accepts TLS with the code that asks for a password elsewhere.
+TEST_P(FtpTlsTest, NoReplyFromBeforeTheHandshakeCountsBehindIt) {
+    ASSERT_TRUE(server_.Start(ScriptedFtpServer()));
+    FtpHost& ftp = Client(kExplicit);
+    ftp.Set(FTP_ID(USER), "");
+    ftp.Set(FTP_ID(PASSWORD), "");
+    EXPECT_EQ(ftp.SetNumber(FTP_ID(CONNECTED), 1), 0);
+    EXPECT_EQ(server_.Program().Output(), "AUTH TLS\nPBSZ 0\nPROT P\nTYPE I\n");
+}
+
 TEST_P(FtpTlsTest, TheHostMayAcceptAnotherCertificateForData) {
     ASSERT_TRUE(server_.Start(ScriptedFtpServer()));
     FtpHost& ftp = Client(kExplicit);

@@ -81,7 +81,7 @@ class Session:
     def AUTH(self, kind):
         if kind == "SSL":
             return self.say("534 Refused")
-        self.say("234 Go on\r\n530 Slipped in before the handshake")
+        self.say("331 Go on\r\n530 Slipped in before the handshake")
         self.connection = secured(self.connection, "rsa.pem")
         self.lines = self.connection.makefile("rb")
         self.say = lambda text, say=self.say: None if text.startswith("220") else say(text)
