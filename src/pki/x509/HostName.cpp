@@ -16,6 +16,7 @@ constexpr std::uint8_t kDnsName = DerTag::Context(2), kIpAddress = DerTag::Conte
 constexpr std::uint8_t kPermittedSubtrees = DerTag::ContextConstructed(0);
 constexpr std::uint8_t kExcludedSubtrees = DerTag::ContextConstructed(1);
 constexpr std::size_t kNowhere = std::string_view::npos;
+constexpr std::size_t kLongestLabel = 63;  // RFC 1034, 3.1
 
 std::string_view WithoutFinalDot(std::string_view name) {
     return name.substr(0, name.size() - (name.ends_with('.') ? 1 : 0));
@@ -121,7 +122,7 @@ private:
         ByteString ascii;
         if (!IsSevenBit(pattern)) {
             // So do older certificates of our hosts. The verifier doesn't know what such a name is.
-            if (constrained_ || AppendIdnHostName(ascii, pattern) != 0) {
+            if (constrained_ || AppendIdnHostName(ascii, pattern, 0, kLongestLabel) != 0) {
                 return false;
             }
             pattern = ascii.View();

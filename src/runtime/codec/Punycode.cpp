@@ -212,7 +212,8 @@ int PunycodeDecode(std::string_view text, std::u32string& out) {
     return 0;
 }
 
-int AppendIdnHostName(ByteString& out, std::string_view hostName, std::uint32_t codePage) {
+int AppendIdnHostName(ByteString& out, std::string_view hostName, std::uint32_t codePage,
+                      std::size_t longestLabel) {
     if (hostName.empty()) {
         return 0;
     }
@@ -222,7 +223,8 @@ int AppendIdnHostName(ByteString& out, std::string_view hostName, std::uint32_t 
     std::u32string_view rest = name;
     while (true) {
         const std::size_t end = rest.find_first_of(kLabelSeparators);
-        RETURN_IF_ERROR(AppendLabel(out, rest.substr(0, end)));
+        const std::u32string_view label = rest.substr(0, end);
+        RETURN_IF_ERROR(label.size() > longestLabel ? kBadPunycode : AppendLabel(out, label));
         if (end == std::u32string_view::npos) {
             return 0;
         }

@@ -13,6 +13,8 @@
 
 // Appends the host name with each label that is not ASCII as "xn--" and its Punycode, in small
 // letters. Letters that are written as two characters stay two. 434 when the name is not text of
-// the code page.
+// the code page. The work grows with the square of a label's length, so strangers' names need a
+// limit: -1 for a label of more characters.
 [[nodiscard]] int AppendIdnHostName(ByteString& out, std::string_view hostName,
-                                    std::uint32_t codePage = 0);
+                                    std::uint32_t codePage = 0,
+                                    std::size_t longestLabel = SIZE_MAX);
