@@ -16,6 +16,8 @@ namespace platform {
     F(ERR_peek_last_error)              \
     F(ERR_pop_to_mark)                  \
     F(ERR_set_mark)                     \
+    F(GENERAL_NAMES_free)               \
+    F(NAME_CONSTRAINTS_free)            \
     F(OPENSSL_sk_free)                  \
     F(OPENSSL_sk_new_null)              \
     F(OPENSSL_sk_num)                   \
@@ -23,6 +25,7 @@ namespace platform {
     F(OPENSSL_sk_value)                 \
     F(PEM_read_bio_X509_AUX)            \
     F(X509_EXTENSION_get_data)          \
+    F(X509_NAME_entry_count)            \
     F(X509_REQ_free)                    \
     F(X509_REQ_get0_pubkey)             \
     F(X509_REQ_verify)                  \
@@ -55,10 +58,12 @@ namespace platform {
     F(X509_get_default_cert_file)       \
     F(X509_get_ext)                     \
     F(X509_get_ext_by_NID)              \
+    F(X509_get_ext_d2i)                 \
     F(X509_get_extended_key_usage)      \
     F(X509_get_extension_flags)         \
     F(X509_get_key_usage)               \
     F(X509_get_signature_info)          \
+    F(X509_get_subject_name)            \
     F(X509_getm_notAfter)               \
     F(X509_getm_notBefore)              \
     F(X509_verify_cert)                 \

@@ -42,8 +42,9 @@ std::uint32_t TrustBitOf(int error) {
 // of the right name; where that leads nowhere or is unfit another may do, since a renewed authority
 // often keeps its name, and some are signed by several others.
 //
-// A stranger chooses the candidates, so their keys cost us time: signatures are checked from the
-// anchor downwards, up to the first bad one, and the search ends when it has checked many.
+// A stranger chooses the candidates, so their keys and names cost us time: signatures are checked
+// from the anchor downwards, up to the first bad one, and names only behind good ones. The search
+// ends when it has checked many.
 class Verification {
 public:
     Verification(const LibCrypto& crypto, const ChainRequest& request)
@@ -62,6 +63,9 @@ private:
     static constexpr int kMaxDetours = 8;
     static constexpr int kMaxIssuers = 10;
     static constexpr int kManySignatures = 2 * kMaxIssuers;
+    // Each name is held against each constraint above it. This is the verifier's own bound, which
+    // it has for each two certificates.
+    static constexpr std::int64_t kMostNameChecks = 1 << 20;
 
     bool Prepare();
     bool Start();
@@ -71,6 +75,9 @@ private:
     static int OnResult(int isGood, X509_STORE_CTX* context);
     static int CheckSignatures(X509_STORE_CTX* context);
     void CheckTimes();
+    std::int64_t CountNameChecks() const;
+    std::int64_t CountNames(X509* certificate) const;
+    std::int64_t CountConstraints(X509* certificate) const;
     bool IsExcused(int error) const;
     bool IsAdmittedSha1(X509* certificate) const;
     bool IsForAnyUse(X509* certificate, bool isLeaf) const;
@@ -86,6 +93,10 @@ private:
         return reinterpret_cast<OPENSSL_STACK*>(crypto_.X509_STORE_CTX_get0_chain(context_.get()));
     }
     int Length() const { return crypto_.OPENSSL_sk_num(Built()); }
+    template <class Stack>
+    int CountOf(const Stack* list) const {
+        return std::max(crypto_.OPENSSL_sk_num(reinterpret_cast<const OPENSSL_STACK*>(list)), 0);
+    }
 
     const LibCrypto& crypto_;
     const ChainRequest& request_;
@@ -97,6 +108,8 @@ private:
     std::unique_ptr<X509_STORE_CTX, decltype(&X509_STORE_CTX_free)> context_;
     X509_STORE_CTX_verify_fn checkSignatures_ = nullptr;  // the verifier's own
     int signatureCount_ = 0;
+    std::int64_t nameChecks_ = 0;
+    bool lacksAnchor_ = false;  // so that the latest verification was not finished
     std::uint32_t errors_ = 0;
     int wrongTurn_ = 0;    // the depth of the issuer with which the latest chain went astray, or 0
     int unfitIssuer_ = 0;  // the depth of one that may not stand in that chain, or 0
@@ -129,6 +142,7 @@ bool Verification::Prepare() {
 
 bool Verification::Start() {
     errors_ = 0;
+    lacksAnchor_ = false;
     wrongTurn_ = unfitIssuer_ = 0;
     context_.reset(crypto_.X509_STORE_CTX_new());
     X509_STORE_CTX* context = context_.get();
@@ -181,10 +195,42 @@ int Verification::CheckSignatures(X509_STORE_CTX* context) {
     Verification& self = Of(context);
     if (self.request_.needsAnchor && (self.errors_ & kNoAnchor) != 0) {
         self.CheckTimes();
-        return 1;
+        self.lacksAnchor_ = true;
+        return 0;
     }
     self.signatureCount_ += self.Length();
-    return self.checkSignatures_(context);
+    const int result = self.checkSignatures_(context);
+    self.nameChecks_ += result == 1 ? self.CountNameChecks() : 0;
+    return self.nameChecks_ > kMostNameChecks ? 0 : result;
+}
+
+std::int64_t Verification::CountNameChecks() const {
+    std::int64_t names = 0, checks = 0;
+    for (int depth = 0; depth < Length(); depth++) {
+        checks += names * CountConstraints(At(depth));
+        names += CountNames(At(depth));
+    }
+    return checks;
+}
+
+std::int64_t Verification::CountNames(X509* certificate) const {
+    auto* const names = static_cast<GENERAL_NAMES*>(
+        crypto_.X509_get_ext_d2i(certificate, NID_subject_alt_name, nullptr, nullptr));
+    const int count = CountOf(names);
+    crypto_.GENERAL_NAMES_free(names);
+    return count + crypto_.X509_NAME_entry_count(crypto_.X509_get_subject_name(certificate));
+}
+
+std::int64_t Verification::CountConstraints(X509* certificate) const {
+    auto* const constraints = static_cast<NAME_CONSTRAINTS*>(
+        crypto_.X509_get_ext_d2i(certificate, NID_name_constraints, nullptr, nullptr));
+    if (constraints == nullptr) {
+        return 0;
+    }
+    const int count =
+        CountOf(constraints->permittedSubtrees) + CountOf(constraints->excludedSubtrees);
+    crypto_.NAME_CONSTRAINTS_free(constraints);
+    return count;
 }
 
 // The verifier does this together with the signatures.
@@ -276,7 +322,8 @@ Chain Verification::Verify() {
         return chain;
     }
     // It says yes whatever else was wrong. Any other no means that it gave up.
-    if (crypto_.X509_verify_cert(context_.get()) != 1 && (errors_ & kTrustBadSignature) == 0) {
+    if (crypto_.X509_verify_cert(context_.get()) != 1 && !lacksAnchor_ &&
+        (errors_ & kTrustBadSignature) == 0) {
         errors_ |= kTrustOtherError;
     }
     for (int depth = 0; depth < Length(); depth++) {
