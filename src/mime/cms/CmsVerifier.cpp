@@ -18,9 +18,8 @@ constexpr std::string_view kWildcardStore = "*";
 // A stranger chooses how many of the message's certificates fit each of its signers, and their
 // keys; without these bounds the work would grow with the product.
 constexpr std::size_t kMostCandidates = 16;
-constexpr int kMostChecksWithOwnKeys = 256;
-// One check takes seconds with an exponent as long as the longest modulus.
-constexpr int kMostOwnExponentBytes = 8;
+// For a whole message, as WorkOf measures it: 256 checks with RSA-2048, or 4 with RSA-16384.
+constexpr std::int64_t kMostWork = 256 * 256 * 256;
 
 constexpr Failure kEmptyCertificate{kCmsNotVerified,
                                     "Signed content contained an empty certificate."};
@@ -62,18 +61,39 @@ std::vector<CertificatePtr> FindSignerCertificate(const CmsSignerInfo& signer,
     return exact;
 }
 
+// Whether a certificate of the message may have such a key. One check would take seconds with an
+// exponent as long as the longest modulus, and an even modulus is slow as well.
+bool IsOrdinaryKey(const KeyMaterial& key) {
+    constexpr std::size_t kLongModulus = 4096 / 8;
+    const std::string_view modulus = SignificantBytes(key.rsa.N.View());
+    const std::size_t longestExponent = modulus.size() > kLongModulus ? 4 : 8;
+    return key.kind != KeyMaterial::Kind::Rsa ||
+           (!modulus.empty() && (modulus.back() & 1) != 0 &&
+            SignificantBytes(key.rsa.E.View()).size() <= longestExponent);
+}
+
+// The time of one check grows with the square of the key's length. Curves take as long as RSA with
+// twenty times as many bits, and other exponents than the usual 65537 up to four times as long.
+std::int64_t WorkOf(const KeyMaterial& key) {
+    if (key.kind != KeyMaterial::Kind::Rsa) {
+        const std::int64_t length = 20 * CurveKeyLength(key.ec.curveId);
+        return length * length;
+    }
+    const std::int64_t length = std::ssize(SignificantBytes(key.rsa.N.View()));
+    return length * length * (SignificantBytes(key.rsa.E.View()).size() > 3 ? 4 : 1);
+}
+
 bool IsGoodRsaSignature(const CmsSignerInfo& signer, std::string_view hash,
                         std::string_view hashName, int saltLength, const RsaKeyParts& parts) {
     RsaKey key;
     const bool isPss = signer.signatureAlgorithm.oid.Equals(Oid::kRsassaPss);
-    const auto passes = [&](bool checkDigestInfo) {
-        bool verified = false;
-        return key.Verify(hash, hashName, signer.signature.View(), verified, isPss, saltLength,
-                          checkDigestInfo) == 0 &&
-               verified;
-    };
+    bool verified = false;
     // Some partners name another digest inside the block than the one that they used.
-    return key.SetKey(parts) == 0 && (passes(true) || (!isPss && passes(false)));
+    constexpr bool kChecksDigestInfo = false;
+    return key.SetKey(parts) == 0 &&
+           key.Verify(hash, hashName, signer.signature.View(), verified, isPss, saltLength,
+                      kChecksDigestInfo) == 0 &&
+           verified;
 }
 
 bool IsGoodSignature(const CmsSignerInfo& signer, std::string_view hash, std::string_view hashName,
@@ -316,13 +336,14 @@ int CmsVerifier::CheckSignature(const CmsSignerInfo& signer, int saltLength,
     RETURN_IF_ERROR(signer.signedAttributesDer.IsEmpty() ? 0 : CheckAttributes(signer, result));
     ByteString hash;
     RETURN_IF_ERROR(signer.GetSignedHash(result.contentDigest.View(), hash));
+    // Old and renewed certificates may share their number, so those of the owner are all tried.
+    const bool triesSupplied = work_ < kMostWork;
     for (const CertificatePtr& candidate : candidates) {
-        if (!result.certificateWasSupplied && ++checksWithOwnKeys_ > kMostChecksWithOwnKeys) {
-            break;
-        }
         const KeyMaterial& key = candidate->tbs.publicKey.key;
-        if ((result.certificateWasSupplied || key.rsa.E.Length() <= kMostOwnExponentBytes) &&
-            IsGoodSignature(signer, hash.View(), result.digest->name, saltLength, key)) {
+        const bool isTried =
+            result.certificateWasSupplied ? triesSupplied : work_ < kMostWork && IsOrdinaryKey(key);
+        work_ += isTried ? WorkOf(key) : 0;
+        if (isTried && IsGoodSignature(signer, hash.View(), result.digest->name, saltLength, key)) {
             result.certificate = candidate;
             return 0;
         }

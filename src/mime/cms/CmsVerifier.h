@@ -66,5 +66,5 @@ private:
     const CmsSignedData& signedData_;
     VerifyOptions options_;
     Certificates signatureCertificates_;  // those of the message
-    int checksWithOwnKeys_ = 0;           // of the message, that is
+    std::int64_t work_ = 0;               // of all checks so far
 };

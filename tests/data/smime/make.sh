@@ -33,3 +33,9 @@ order -sign -signer alice.pem -crlfeol > multipart.eml
 order -sign -signer curve.pem -keyid -nocerts -noattr > multipart-curve.eml
 order -sign -signer alice.pem -nodetach -nocerts -stream -outform DER > streamed.ber
 order -encrypt -des3 -outform PEM bob.pem > enveloped.txt
+
+# A signature with the longest key, which takes a minute to make.
+openssl genpkey -algorithm RSA -pkeyopt rsa_keygen_bits:16384 -pkeyopt rsa_keygen_primes:5 -out key
+openssl req -x509 -days 36500 -set_serial 6 -key key -subj /CN=Long -out certificate
+order -sign -signer certificate -inkey key -outform DER > long-key.der
+rm key certificate

@@ -293,6 +293,11 @@ TEST(SmimeForgeryTest, NoChangedByteAndNoCutChangesWhatIsVerified) {
 TEST(SmimeForgeryTest, CertificatesWithOneSerialNumberAreKeptApart) {
     EXPECT_EQ(Receiver({"other", "forger", "alice"}).Verdict(Sender().Protect({.sign = true})),
               "0");
+    for (const char* files :
+         {"-signer alice.pem -certfile forger.pem", "-signer forger.pem -certfile alice.pem"}) {
+        const std::string signature = Sign(kOrderEntity, files);
+        EXPECT_EQ(Receiver().Verdict(Entity::Multipart("sha-256", kOrderEntity, signature)), "0");
+    }
     Receiver receiver;
     ASSERT_EQ(receiver.decryptionCerts.Add(Party("alice")), 0);
     for (const char* recipients : {"other.pem alice.pem", "alice.pem other.pem"}) {
