@@ -11,8 +11,8 @@
 #include <string>
 #include <string_view>
 
+#include "platform/files/NamelessFile.h"
 #include "platform/files/NativePath.h"
-#include "platform/files/PendingFile.h"
 
 namespace platform {
 
@@ -34,7 +34,7 @@ private:
     TakenName taken_ = TakenName::Fail;
     std::optional<Descriptor> old_;  // keeps other writers out
     bool isRegular_ = false;         // the old one: no pipe and no device
-    PendingFile new_;                // not open when the old one is written in place
+    NamelessFile new_;               // not open when the old one is written in place
 };
 
 }  // namespace platform

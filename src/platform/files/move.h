@@ -1,4 +1,4 @@
-// The steps that MovePath and PendingFile share, and what undoes a step on the way out of a
+// The steps that MovePath and NamelessFile share, and what undoes a step on the way out of a
 // failure.
 #pragma once
 

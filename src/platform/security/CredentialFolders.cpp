@@ -141,7 +141,7 @@ std::uint32_t ReadSmallFile(const std::string& path, std::string* content) {
 std::uint32_t WriteWithFields(const std::string& folder, const std::string& name,
                               std::string_view der, std::string_view fields, FileAccess access,
                               TakenName taken) {
-    PendingFile file;
+    NamelessFile file;
     std::uint32_t code = file.Create(folder, access);
     for (const std::string_view piece : {der, std::string_view("\n"), fields}) {
         code = code != 0 ? code : file.Write(piece.data(), piece.size());

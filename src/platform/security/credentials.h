@@ -11,7 +11,7 @@
 #include <string_view>
 #include <vector>
 
-#include "platform/files/PendingFile.h"
+#include "platform/files/NamelessFile.h"
 
 namespace platform {
 

@@ -8,7 +8,7 @@
 #include <string>
 #include <string_view>
 
-#include "platform/files/PendingFile.h"
+#include "platform/files/NamelessFile.h"
 #include "runtime/ByteString.h"
 #include "runtime/lists/PackedStringList.h"
 

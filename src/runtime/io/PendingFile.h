@@ -2,7 +2,7 @@
 // never is; so it also serves as a spool. It can be read before and after publishing.
 //
 // The codes are those of File, and platform::LastError() has the cause.
-// platform/files/PendingFile.h says how it works.
+// platform/files/NamelessFile.h says how it works.
 #pragma once
 
 #include <cstdint>
@@ -10,7 +10,7 @@
 #include <string>
 #include <string_view>
 
-#include "platform/files/PendingFile.h"
+#include "platform/files/NamelessFile.h"
 #include "runtime/io/File.h"
 
 class PendingFile {
@@ -45,5 +45,5 @@ public:
 private:
     int Publish(std::string_view path, platform::TakenName taken);
 
-    platform::PendingFile file_;
+    platform::NamelessFile file_;
 };

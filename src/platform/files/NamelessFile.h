@@ -16,12 +16,12 @@ class NativePath;
 enum class FileAccess { Usual, Private };  // by the umask, or for the owner alone (0600)
 enum class TakenName { Fail, Replace };
 
-class PendingFile {
+class NamelessFile {
 public:
-    PendingFile() = default;
-    PendingFile(const PendingFile&) = delete;
-    PendingFile& operator=(const PendingFile&) = delete;
-    ~PendingFile() { Close(); }
+    NamelessFile() = default;
+    NamelessFile(const NamelessFile&) = delete;
+    NamelessFile& operator=(const NamelessFile&) = delete;
+    ~NamelessFile() { Close(); }
 
     // An empty `folder` means TempFolder(). Closes the file that it had.
     [[nodiscard]] std::uint32_t Create(std::string_view folder, FileAccess access);

@@ -1,4 +1,4 @@
-#include "platform/files/PendingFile.h"
+#include "platform/files/NamelessFile.h"
 
 #include <cerrno>
 #include <cstdio>
@@ -45,7 +45,7 @@ std::uint32_t Refuse() {
 
 }  // namespace
 
-std::uint32_t PendingFile::Create(std::string_view folder, FileAccess access) {
+std::uint32_t NamelessFile::Create(std::string_view folder, FileAccess access) {
     Close();
     access_ = access;
     // A full path, since the host may change its working folder before the dot name is removed.
@@ -65,7 +65,7 @@ std::uint32_t PendingFile::Create(std::string_view folder, FileAccess access) {
     return 0;
 }
 
-int PendingFile::CreateNameless(const std::string& folder) {
+int NamelessFile::CreateNameless(const std::string& folder) {
     Descriptor file(
         OpenDescriptor(folder.c_str(), O_RDWR | O_APPEND | O_TMPFILE, RightsOf(access_)));
     struct stat status {};
@@ -76,7 +76,7 @@ int PendingFile::CreateNameless(const std::string& folder) {
     return 0;
 }
 
-int PendingFile::CreateWithDotName(const std::string& folder) {
+int NamelessFile::CreateWithDotName(const std::string& folder) {
     const NativePath path = RandomPath(folder + kDotName);
     fd_ = OpenDescriptor(path.CStr(), O_RDWR | O_APPEND | O_CREAT | O_EXCL, RightsOf(access_));
     if (fd_ < 0) {
@@ -86,7 +86,7 @@ int PendingFile::CreateWithDotName(const std::string& folder) {
     return 0;
 }
 
-std::uint32_t PendingFile::Write(const void* data, std::size_t size) {
+std::uint32_t NamelessFile::Write(const void* data, std::size_t size) {
     if (!pending_) {
         return Refuse();
     }
@@ -95,11 +95,11 @@ std::uint32_t PendingFile::Write(const void* data, std::size_t size) {
 }
 
 // It waits for nothing, so a failure of the disk is still there for fsync to tell.
-void PendingFile::StartWriteback() const {
+void NamelessFile::StartWriteback() const {
     sync_file_range(fd_, 0, 0, SYNC_FILE_RANGE_WRITE);
 }
 
-std::uint32_t PendingFile::Publish(std::string_view path, TakenName taken) {
+std::uint32_t NamelessFile::Publish(std::string_view path, TakenName taken) {
     if (!pending_) {
         return Refuse();
     }
@@ -128,13 +128,13 @@ std::uint32_t PendingFile::Publish(std::string_view path, TakenName taken) {
     return error == 0 ? 0 : FailWith(error);
 }
 
-int PendingFile::Link(const NativePath& path) const {
+int NamelessFile::Link(const NativePath& path) const {
     const std::string self = PathOfDescriptor(fd_);
     return linkat(AT_FDCWD, self.c_str(), AT_FDCWD, path.CStr(), AT_SYMLINK_FOLLOW) == 0 ? 0
                                                                                          : errno;
 }
 
-int PendingFile::TakeName(const NativePath& path, TakenName taken) {
+int NamelessFile::TakeName(const NativePath& path, TakenName taken) {
     if (dotPath_.empty()) {
         if (const int error = Link(path); error != EEXIST || taken == TakenName::Fail) {
             return error;
@@ -158,8 +158,8 @@ int PendingFile::TakeName(const NativePath& path, TakenName taken) {
 }
 
 // The copy takes this file's place, so that trying further names there costs no further copy.
-std::uint32_t PendingFile::MoveToVolumeOf(const NativePath& path) {
-    PendingFile copy;
+std::uint32_t NamelessFile::MoveToVolumeOf(const NativePath& path) {
+    NamelessFile copy;
     if (const std::uint32_t code = copy.Create(path.Folder(), access_); code != 0) {
         return code;
     }
@@ -175,7 +175,7 @@ std::uint32_t PendingFile::MoveToVolumeOf(const NativePath& path) {
     return 0;
 }
 
-void PendingFile::Close() {
+void NamelessFile::Close() {
     if (fd_ >= 0) {
         CloseFile(std::exchange(fd_, -1));  // what was published is on the disk already
     }
