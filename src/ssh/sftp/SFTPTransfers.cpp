@@ -110,7 +110,7 @@ int SFTP::RunTransfers(MakeTransfer make, const SftpTransferOrder& model, Queue&
 int SFTP::AdvanceTransfers() {
     for (const auto& transfer : transfers_) {
         const auto isMixed = [&](const auto& other) { return transfer->IsMixedWith(*other); };
-        if (std::ranges::any_of(transfers_, isMixed)) {
+        if (transfer->HasNewHandle() && std::ranges::any_of(transfers_, isMixed)) {
             // In this session the server goes on confusing them.
             return AbortAfterFailure(AbandonTransfers(ReportFailure(kMixedFiles)));
         }

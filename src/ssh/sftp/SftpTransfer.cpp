@@ -35,6 +35,14 @@ std::string_view SftpTransfer::GivenHandle() const {
     return isOpened ? answer.Text() : "";
 }
 
+bool SftpTransfer::HasNewHandle() {
+    if (isHandleKnown_) {
+        return false;
+    }
+    isHandleKnown_ = !GivenHandle().empty();
+    return isHandleKnown_;
+}
+
 bool SftpTransfer::IsMixedWith(const SftpTransfer& other) const {
     if (GivenHandle().empty() || GivenHandle() != other.GivenHandle() ||
         order_.remotePath == other.order_.remotePath) {

@@ -40,6 +40,8 @@ public:
     // Ends at once, when no answer is to be expected any more.
     void Abandon();
 
+    // True once: when the server has given it a handle.
+    bool HasNewHandle();
     // Whether the server has given one handle to both, although they are two files.
     bool IsMixedWith(const SftpTransfer& other) const;
     bool IsFinished() const { return state_ == State::Finished; }
@@ -121,6 +123,7 @@ private:
     SftpAttributes remote_;
     SshFailure failure_;
     bool hasHandle_ = false;
+    bool isHandleKnown_ = false;  // HasNewHandle has told of it
     bool hasStarted_ = false;
     bool isStreamClosed_ = false;
     bool isCancelled_ = false;
