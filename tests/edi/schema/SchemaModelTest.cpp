@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "edi/LoadedSchema.h"
 #include "edi/SchemaText.h"
 #include "edi/engine/standards/EdiStandard.h"
 #include "edi/schema/SchemaSet.h"
@@ -132,6 +133,19 @@ TEST(SchemaSetTest, FindsTheSchemaOfATransaction) {
         EXPECT_EQ(schemas.FindTransactionSet(*standard, c.docType).get(), expected);
         EXPECT_EQ(copy.FindTransactionSet(*standard, c.docType).get(), expected);
     }
+}
+
+// Such a schema needs no version of its own.
+TEST(SchemaSetTest, FindsTheSchemaOfAVdaMessageByItsFileName) {
+    const TempFolder folder;
+    SchemaSet schemas;
+    const std::string file =
+        folder.Put("vda_02_511.sef", ".SETS\n511=[511]\n.SEGS\n511=[1]\n.ELMS\n1=AN,2,2\n");
+    ASSERT_EQ(schemas.LoadSchemaFile(file.c_str(), 0, {}), 0);
+    const auto standard = MakeEdiStandard(StandardId::Vda);
+    standard->SetVersion("02");
+    EXPECT_EQ(schemas.FindTransactionSet(*standard, "511").get(), &schemas.At(0));
+    EXPECT_EQ(schemas.FindTransactionSet(*standard, "512"), nullptr);
 }
 
 TEST(SchemaSetTest, KeepsReplacedSetsForThoseWhoPointIntoThem) {

@@ -158,8 +158,6 @@ TEST(SefReaderTest, ReportsWhatAndWhere) {
     EXPECT_EQ(LoadSegment("[A]", "[C9]").error, "Could not find composite C9");
     EXPECT_EQ(LoadedSchema(folder.Put("a.sef", ".SETS\n\x1A")).error,
               "Error while reading schema file.");
-    EXPECT_EQ(LoadedSchema(folder.Put("a.sef", ".SETS\n850=[A]\n.SEGS\nA=[1]\n")).error,
-              "No document has this schema: its .INI section names no version.");
     const LoadedSchema missing(folder.At("none.sef"), static_cast<int>(SchemaFormat::Sef));
     EXPECT_EQ(missing.code, 4);
     EXPECT_EQ(missing.error,

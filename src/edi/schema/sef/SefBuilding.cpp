@@ -38,9 +38,6 @@ int SefReader::BuildTransactionSets() {
     if (file_.sets.empty()) {
         return load_.ReportToOwner(kNoSchema);
     }
-    if (file_.version.empty()) {
-        return load_.Fail({"No document has this schema: its .INI section names no version."});
-    }
     for (const SefSetDef& definition : file_.sets) {
         RETURN_IF_ERROR(BuildTransactionSet(definition, load_.AddTransactionSet()));
     }
