@@ -204,16 +204,20 @@ int JsonInputStandard::Decode(std::string_view& token) {
     if (token.find('\\') == std::string_view::npos) {
         return 0;
     }
-    if (token.find("\\u") != std::string_view::npos && !platform::IsKnownCodePage(CodePage())) {
-        return ReportToOwner(kUnknownCodePage);
-    }
     decoded_.Clear();
     RETURN_IF_ERROR(AppendJsonDecoded(token, CodePage(), decoded_));
     // A character that the code page lacks has become a question mark, which in UTF-8 it would not.
+    // Where there is no such page, its escape has stayed.
     const auto marks = std::ranges::count(decoded_.View(), '?');
-    if (marks != 0 && containers_.back().scope >= Scope::Header && !IsMarkedKey("desc")) {
+    const bool mayBeEscaped = decoded_.View().find("\\u") != std::string_view::npos &&
+                              !platform::IsKnownCodePage(CodePage());
+    if ((marks != 0 || mayBeEscaped) && containers_.back().scope >= Scope::Header &&
+        !IsMarkedKey("desc")) {
         ByteString complete;
         RETURN_IF_ERROR(AppendJsonDecoded(token, platform::kUtf8CodePage, complete));
+        if (mayBeEscaped && complete.View() != decoded_.View()) {
+            return ReportToOwner(kUnknownCodePage);
+        }
         if (marks != std::ranges::count(complete.View(), '?')) {
             return ReportToOwner(kCharacterLost);
         }

@@ -272,6 +272,7 @@ TEST(TranslatorTest, NoValueIsLostOrBecomesStructure) {
         {kX12, kXml, kX12Note, "hello", "&#x3F;&#252;", 0, "MSG*?\xFC~", "CodePage=1252"},
         {kX12, kXml, kX12Note, "hello", "&#252;", 434, "CodePage", "CodePage=720"},
         {kX12, kJson, kX12Note, "hello", "\\u00FC", 434, "CodePage", "CodePage=720"},
+        {kX12, kJson, kX12Note, "hello", "\\u0026 D\\\\u", 0, "MSG*& D\\u~", "CodePage=720"},
         {kX12, kXml, kX12Note, "<ISA02 desc=\"Authorization Information\">",
          "<ISA02>123456789012345", 0, "ISA*00*123456789012345*", "AllowShortISA=True"},
         {kX12, kXml, kX12Note, "</ISA16>", "</ISA16><ISA17>x</ISA17>", 1099, "ISA17"},
