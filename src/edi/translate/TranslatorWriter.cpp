@@ -125,7 +125,8 @@ int TranslatorWriter::NameHl7Delimiters() {
     Standard().SetDelimiters(delimiters);
     // What follows the fourth character has no part in the delimiters.
     const std::string_view old = header.GetElement(1).Value();
-    if (!hasEnded && old.size() > encoding.size()) {
+    if (!hasEnded && old.size() > encoding.size() &&
+        old[encoding.size()] != delimiters.subComponentSeparator) {
         encoding.append(old.substr(encoding.size()));
     }
     RETURN_IF_ERROR(header.SetElementValue(0, ViewOfByte(delimiters.elementSeparator)));

@@ -235,6 +235,8 @@ TEST(TranslatorTest, NoValueIsLostOrBecomesStructure) {
         {kX12, kXml, oldX12, "hello", twice, 1010, "does not support", "ElementDelimiter=*"},
         {kX12, kXml, WithDelimiters(kX12Note, "|*^~"), "hello", "<a>1</a><b>2</b>", 0,
          "*P*>~GS*PO*S1*R1*20260709*1200*1*X*005010~ST*850*0001~MSG*1>2~", "IncludeUNA=False"},
+        {kHl7, kXml, Replaced(kHl7Note, "\\&", "\\\\&"), "hello", "a", 0, "MSH|^~\\&|A|",
+         "IncludeUNA=False"},
         {kEdifact, kXml, kEdifactNote, "hello", twice, 1010, "A RepeatDelimiter must"},
         {kEdifact, kXml, kEdifactNote, "hello", twice, 1010, "RepeatDelimiter", "IncludeUNA=False"},
         {kTradacoms, kXml, kTradacomsNote, "hello", twice, 1010, "A RepeatDelimiter must"},
