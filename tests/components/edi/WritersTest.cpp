@@ -546,7 +546,7 @@ TEST(WritersTest, ThePlaceOfARefusedValueStaysEmpty) {
          "|-|-|-|2026:|-|ADT:A01|7|P:|2.3:", "MSH|^~\\&|||||2026||ADT^A01|7|P|2.3\r"},
         {EXPORTS_OF(EDIFACTWriter), "StartInterchange", "|UNOC", 1020, "|S:|R:|260709:1200|42",
          "'UNB++S+R+260709:1200+42'"},
-        {EXPORTS_OF(X12Writer), reference, "|c", 1020, "EndSegment", "~REF*IA*x~"},
+        {EXPORTS_OF(X12Writer), reference, "|c", 1020, "EndSegment", "~REF*IA*x**~"},
         {EXPORTS_OF(X12Writer),
          reference + "\nStartElement\nWriteComponentString aa\nSkipComponent",
          "WriteComponentString c", 1011, "EndElement", "~REF*IA*x**aa~"},

@@ -241,9 +241,8 @@ std::string_view EdiSegment::NameOf(std::uint32_t element) const {
         return given;
     }
     std::vector<std::string>& names = NeedExtras().positionNames;
-    const std::size_t count = std::max<std::size_t>(starts_.size(), std::size_t{element} + 1);
-    if (names.size() < count) {
-        names.resize(count);
+    if (names.size() < starts_.size()) {
+        names.resize(starts_.size());
     }
     std::string& name = names[element];
     if (name.empty()) {
@@ -330,16 +329,19 @@ int EdiSegment::EnsureElement(int element) {
 }
 
 int EdiSegment::SetElementValue(int element, std::string_view value) {
-    const EdiElement present = GetElement(element);
-    const SchemaElement* definition = DefinitionAt(element);
-    if (present ? present.IsComposite() : definition != nullptr && definition->IsComposite()) {
-        return ReportPosition(1020, element, " is a composite structure.");
-    }
     if (element == ElementCount()) {
-        return AddElement(value);  // as writers do for almost every value
+        // Writers come here for almost every value.
+        const SchemaElement* definition = ElementDefinition(static_cast<std::uint32_t>(element));
+        if (definition == nullptr || !definition->IsComposite()) {
+            return AddElement(value);
+        }
     }
     RETURN_IF_ERROR(EnsureElement(element));
-    return SetText(GetElement(element).part_, value);
+    const EdiElement target = GetElement(element);
+    if (target.IsComposite()) {
+        return ReportPosition(1020, element, " is a composite structure.");
+    }
+    return SetText(target.part_, value);
 }
 
 int EdiSegment::ReportComponent(std::string_view element, int component) const {
@@ -348,18 +350,18 @@ int EdiSegment::ReportComponent(std::string_view element, int component) const {
     return ReportToOwner(1011, message + std::to_string(component));
 }
 
-// Checks that the definition has the component, and only then makes its element.
+// Makes the element, and checks that its definition has the component.
 int EdiSegment::FindComponentParent(int element, int component, std::uint32_t& repetition) {
-    const SchemaElement* definition = DefinitionAt(element);
+    RETURN_IF_ERROR(EnsureElement(element));
+    const EdiElement target = GetElement(element);
+    const SchemaElement* definition = target.Definition();
     if (definition != nullptr && !definition->IsComposite()) {
         return ReportPosition(1020, element, " is not a composite structure.");
     }
     if (component < 0 || (definition != nullptr && component >= definition->ComponentCount())) {
-        return ReportComponent(element < 0 ? Tag() : NameOf(static_cast<std::uint32_t>(element)),
-                               component);
+        return ReportComponent(target.GetName(), component);
     }
-    RETURN_IF_ERROR(EnsureElement(element));
-    repetition = GetElement(element).part_;
+    repetition = target.part_;
     return 0;
 }
 
@@ -395,17 +397,17 @@ int EdiSegment::SetComponentValue(int element, int component, std::string_view v
 
 int EdiSegment::SetSubComponentValue(int element, int component, int subComponent,
                                      std::string_view value) {
-    const SchemaElement* definition = DefinitionAt(element);
+    std::uint32_t repetition = 0;
+    std::uint32_t part = 0;
+    RETURN_IF_ERROR(FindComponentParent(element, component, repetition));
+    RETURN_IF_ERROR(EnsureChild(repetition, kComponent, component, part));
+    const SchemaElement* definition = ElementDefinition(static_cast<std::uint32_t>(element));
     definition = definition == nullptr ? nullptr : definition->GetComponent(component);
     if (subComponent < 0 ||
         (definition != nullptr && subComponent >= definition->ComponentCount())) {
         return ReportComponent(definition == nullptr ? "" : definition->id, subComponent);
     }
-    std::uint32_t repetition = 0;
-    std::uint32_t part = 0;
     std::uint32_t child = 0;
-    RETURN_IF_ERROR(FindComponentParent(element, component, repetition));
-    RETURN_IF_ERROR(EnsureChild(repetition, kComponent, component, part));
     RETURN_IF_ERROR(EnsureChild(part, kSubComponent, subComponent, child));
     return SetText(child, value);
 }

@@ -277,9 +277,6 @@ private:
     std::string_view GivenNameOf(std::uint32_t element) const;
     std::string_view NameOf(std::uint32_t element) const;
     const SchemaElement* ElementDefinition(std::uint32_t element) const;
-    const SchemaElement* DefinitionAt(int element) const {
-        return element < 0 ? nullptr : ElementDefinition(static_cast<std::uint32_t>(element));
-    }
     std::uint32_t SelectedPart(std::uint32_t element) const;
     std::string_view SelectedValue(std::uint32_t element) const;
 
