@@ -92,10 +92,13 @@ int EdiInputEngine::CheckEndOfInput() {
         const BusyScope scope(*this);
         TellEndOfMessage();
     }
-    // Of a message without trailer, only its schema can tell that it is not complete.
-    if (((transactionOpen_ || cutOff_.transaction) && Standard().HasTransactionTrailer()) ||
-        parser_.MessageIsIncomplete()) {
+    if ((transactionOpen_ || cutOff_.transaction) && Standard().HasTransactionTrailer()) {
         return ReportFailure(kOpenTransaction);
+    }
+    // Of a message without trailer, only its schema can tell that it is not complete. That is no
+    // finding yet: more may follow.
+    if (const std::string missing = parser_.MissingInMessage(); !missing.empty()) {
+        return ReportFailure(kOpenTransaction.code, {kOpenTransaction.text, " (", missing, ")"});
     }
     if (groupOpen_ || cutOff_.group) {
         return ReportFailure(kOpenGroup);

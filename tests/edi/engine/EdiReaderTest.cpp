@@ -213,7 +213,8 @@ TEST(EdiReaderTest, RemembersWhatNeverGotItsTrailer) {
         {StandardId::X12, kOrder + "\r\n\x1A", nullptr},
         {StandardId::Hl7, "FHS|^~\\&\rFHS|^~\\&\rFTS|0\r", "interchange."},
         // No trailer is built for the last message of a text, but its schema tells.
-        {StandardId::Hl7, msh + "EVN|1\r", "transaction set."},
+        {StandardId::Hl7, msh + "EVN|1\r",
+         "transaction set. (The segment PID with tag PID is required, but was not found.)"},
         {StandardId::Hl7, msh + "EVN|1\rPID|1\r\x1C\r", nullptr},
         {StandardId::Hl7, msh + "EVN|1\rPID|1\rNTE\r", nullptr},  // passed over
     };
@@ -275,7 +276,8 @@ TEST(EdiReaderTest, AskingForTheEndOfTheInputChangesNothing) {
         // One that lacks something ends too, and the next one is whole again.
         {StandardId::Hl7,
          {msh + "EVN|1\r", "\r\n", msh + "EVN|1\rPID|1\r"},
-         "Warning EndTransaction 1015, 1015, EndTransaction 0, "},
+         "EndTransaction 1015, 1015, EndTransaction 0, "},
+        {StandardId::Hl7, {msh + "EVN|1\r", "PID|1\r"}, "EndTransaction 1015, EndTransaction 0, "},
         // Every loop ends once, however often the host asks.
         {StandardId::Hl7,
          {msh + "EVN|1\rPID|1\rNK1|1\r", "NTE|1\rNK1|2\rN", "TE|a", "|b\r", msh + "EVN|1\rPID|2\r"},
@@ -316,6 +318,7 @@ TEST(EdiReaderTest, AskingForTheEndOfTheInputChangesNothing) {
         };
         EXPECT_EQ(count("StartLoop"), count("EndLoop")) << pieces.log;
         EXPECT_EQ(count("StartInterchange"), 1U);
+        EXPECT_EQ(count("Warning"), 0U);  // what is missing may still come
     }
 }
 

@@ -71,11 +71,11 @@ public:
     std::string GetPendingText() const { return raw_ + held_; }
     // A header that is fed next begins another input. Anything else still goes on with this one.
     void EndPendingText() { pendingTextEnded_ = true; }
-    // Whether a message is open that has no trailer in the data, and its schema still requires
-    // something.
-    bool MessageIsIncomplete() const;
+    // The first finding about what an open message lacks by its schema, if it has no trailer in the
+    // data; empty when there is none.
+    std::string MissingInMessage() const;
     // Whether the end of the input would end a message that has no trailer in the data, and was not
-    // told yet. Reports what the message lacks by now, and builds its trailer. It stays open.
+    // told yet. Builds its trailer; the message stays open.
     [[nodiscard]] bool TellEndOfMessage(EdiSegment& trailer);
     // Since the last segment.
     bool EndOfMessageIsTold() const { return envelope_.endIsTold; }

@@ -12,6 +12,14 @@ namespace {
 constexpr int kNoElement = 1011;
 constexpr int kHeaderTooShort = 1102;
 
+struct FirstFinding final : ValidationReportHook {
+    int Report(const ValidationWarning& warning) override {
+        text = warning.text;
+        return 1;
+    }
+    std::string text;
+};
+
 }  // namespace
 
 // A wrong header with which the parse can go on, and how it is reported.
@@ -370,13 +378,14 @@ int EdiParser::StartTransactionSchema(const EdiSegment& header) {
     return 0;
 }
 
-bool EdiParser::MessageIsIncomplete() const {
+std::string EdiParser::MissingInMessage() const {
     if (!envelope_.transactionOpen || standard_->HasTransactionTrailer() ||
         !hook_.WantsFindings()) {
-        return false;
+        return {};
     }
-    CountingReportHook findings;
-    return SchemaCursor(cursor_).Finish({.hook = &findings}) != 0 || findings.Count() > 0;
+    FirstFinding finding;
+    (void)SchemaCursor(cursor_).Finish({.hook = &finding});
+    return finding.text;
 }
 
 MatchContext EdiParser::CursorContext() {
