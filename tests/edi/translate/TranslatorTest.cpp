@@ -603,6 +603,8 @@ TEST(TranslatorTest, TellsWhatIsWrong) {
         {kX12, kXml, "", 0, ""},
         {kX12, kXml, isa + "IEA*0*000000001~ \r\n", 0, ""},
         {kX12, kXml, isa + "TA1", 1014, "Invalid input: Document contains incomplete segments."},
+        {kHl7, kXml, kHl7Note + "PI", 1014,
+         "Invalid input: Document contains incomplete segments."},
         {kX12, kXml, isa, 1015, "Invalid input: Document contains an open interchange."},
         {kX12, kXml, isa + group, 1015,
          "Invalid input: Document contains an open functional group."},

@@ -306,7 +306,8 @@ bool EdiParser::PassesLine(bool endsLine) const {
     }
     const std::string_view line =
         Trimmed(SkipFiller(std::string_view(raw_).substr(scanner_.TagOffset())));
-    return line.empty() || (!endsLine && IsHl7Tag(line));
+    const bool mayBeCutOff = line.size() <= kHl7TagLength && MayBeginHl7Tag(line);
+    return line.empty() || (!endsLine && mayBeCutOff);
 }
 
 // The scanner has read the tag of an envelope segment, or of one that holds binary data.
