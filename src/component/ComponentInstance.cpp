@@ -90,6 +90,7 @@ void ComponentInstance::LeaveAndRelease(ComponentInstance* instance) {
 }
 
 void ComponentInstance::Destroy(ComponentInstance* instance) {
+    const platform::CopyRemoval removal(instance->forkNumber_ != platform::ForkCount::Number());
     Enter(instance);
     if (!std::exchange(instance->destroyed_, true) && instance->depth_ > 1) {
         instance->callback_ = nullptr;

@@ -13,6 +13,7 @@
 #include "component/EventString.h"
 #include "component/HostStreams.h"
 #include "component/InstanceCount.h"
+#include "platform/forks.h"
 #include "quorveledi.h"
 #include "runtime/EventSink.h"
 #include "runtime/ObjectBase.h"
@@ -41,6 +42,7 @@ public:
             instance->HoldMailbox();
         }
         ++instance->depth_;
+        instance->forkNumber_ = platform::ForkCount::Number();
     }
     static void Leave(ComponentInstance* instance) {
         if (instance->mailbox_ == nullptr && !instance->destroyed_) {
@@ -85,10 +87,11 @@ private:
     bool wideEvents_;
     bool destroyed_ = false;
     int depth_ = 0;
-    std::map<int, ByteString> wideProperties_;       // what the host reads, by property
-    std::map<int, EventString> methodTexts_;         // and by method and argument
-    std::map<int, CallbackStream> callbackStreams_;  // by the method that attaches them
-    std::map<void*, HostObjectStream> hostObjects_;  // by the host's own object
+    int forkNumber_ = platform::ForkCount::Number();  // of the process that has used it last
+    std::map<int, ByteString> wideProperties_;        // what the host reads, by property
+    std::map<int, EventString> methodTexts_;          // and by method and argument
+    std::map<int, CallbackStream> callbackStreams_;   // by the method that attaches them
+    std::map<void*, HostObjectStream> hostObjects_;   // by the host's own object
     std::shared_ptr<platform::Mailbox> mailbox_;
     std::unique_ptr<ObjectBase> engine_;  // last, so first to go: it may still hold the streams
 };

@@ -5,6 +5,7 @@
 
 #include "component/Components.h"
 #include "component/InstanceCount.h"
+#include "platform/forks.h"
 
 namespace {
 
@@ -46,6 +47,7 @@ int __wrap___cxa_atexit(void (*destroy)(void*), void* object, void* /*library*/)
 namespace {
 
 __attribute__((constructor)) void LoadLibrary() {
+    platform::ForkCount::Begin();
     for (const ComponentType* component : Components()) {
         if (component->load != nullptr) {
             component->load();

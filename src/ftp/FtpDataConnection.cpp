@@ -19,6 +19,15 @@ int FtpDataConnection::CreateTlsChannel(TlsRole role, TlsCallbackAdapter& adapte
     return FtpDataSocket::CreateTlsChannel(role, adapter, channel);
 }
 
+// The close is the end of an upload, which the server would not see while a process that the host
+// has just forked holds a copy of the descriptor.
+void FtpDataConnection::CloseSocket(platform::CloseMode mode) {
+    if (mode == platform::CloseMode::Orderly && IsConnected()) {
+        GetSocket().EndOutput();
+    }
+    FtpDataSocket::CloseSocket(mode);
+}
+
 void FtpDataConnection::OnAccepted() {
     if (std::exchange(awaitsAnswer_, false)) {
         // Its failure closes the connection, which tells the transfer.

@@ -32,6 +32,7 @@ public:
 private:
     int CreateTlsChannel(TlsRole role, TlsCallbackAdapter& adapter,
                          std::unique_ptr<TlsChannel>& channel) override;
+    void CloseSocket(platform::CloseMode mode) override;
     int FireConnected(int code, const char* description) override;
     int FireDataIn(std::string_view bytes, bool endOfLine) override;
     int FireDisconnected(int code, const char* description) override;

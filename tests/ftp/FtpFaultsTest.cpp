@@ -1,4 +1,9 @@
 // Servers that misbehave, local failures, and handlers that interfere.
+#include <csignal>
+
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include "ftp/FtpHost.h"
 
 namespace {
@@ -168,6 +173,21 @@ TEST_F(FtpFaultsTest, AnIdleSessionThatTheServerClosedIsOpenedAnew) {
     server_.Stop();
     ASSERT_TRUE(server_.Start(ScriptedFtpServer()));
     EXPECT_EQ(ftp.Download("whole"), "0");
+}
+
+// The end of an upload is the close of its connection.
+TEST_F(FtpFaultsTest, AChildThatHoldsTheConnectionDelaysNoUpload) {
+    FtpHost ftp(server_.Port());
+    pid_t child = 0;
+    ftp.onEvent = [&](int event, void**) {
+        if (event == FTP_ID(ON_START_TRANSFER) && (child = fork()) == 0) {
+            pause();
+        }
+    };
+    ftp.SetNumber(FTP_ID(TIMEOUT), 5);
+    EXPECT_EQ(ftp.Upload("f", "x"), "0");
+    kill(child, SIGKILL);
+    waitpid(child, nullptr, 0);
 }
 
 TEST_F(FtpFaultsTest, AnUploadNeedsEveryByteTaken) {

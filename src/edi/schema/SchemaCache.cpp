@@ -4,6 +4,7 @@
 
 #include "platform/clock.h"
 #include "platform/files/file.h"
+#include "platform/forks.h"
 
 namespace {
 
@@ -17,6 +18,10 @@ SchemaCache& SchemaCache::Instance() {
     static SchemaCache cache;
     return cache;
 }
+
+// Registered when the library is loaded, since a fork may be under way at the first use.
+const bool SchemaCache::isFreeInChildren_ =
+    platform::AroundForks([] { Instance().mutex_.lock(); }, [] { Instance().mutex_.unlock(); });
 
 std::string SchemaCache::MakeKey(std::string_view path, int format,
                                  const SchemaSettings& settings) {

@@ -33,6 +33,8 @@ private:
         bool Lock(std::vector<SharedSchema>& locked) const;
     };
 
+    static const bool isFreeInChildren_;
+
     std::mutex mutex_;
     std::unordered_map<std::string, Entry> entries_;
 };

@@ -11,6 +11,7 @@
 #include "platform/files/NativePath.h"
 #include "platform/files/file.h"
 #include "platform/files/move.h"
+#include "platform/forks.h"
 
 namespace platform {
 
@@ -180,7 +181,9 @@ void NamelessFile::Close() {
         CloseFile(std::exchange(fd_, -1));  // what was published is on the disk already
     }
     if (!dotPath_.empty()) {
-        unlink(dotPath_.c_str());
+        if (!CopyRemoval::IsUnderWay()) {
+            unlink(dotPath_.c_str());
+        }
         dotPath_.clear();
     }
     pending_ = false;

@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include "platform/files/NativePath.h"
+#include "platform/forks.h"
 
 namespace platform {
 
@@ -103,7 +104,9 @@ std::uint32_t OpenPath(std::string_view path, FileMode mode, bool readOnlyAttrib
 std::uint32_t CloseFile(int fd) {
     // A child process that the host is just starting may hold a copy of the descriptor, and with
     // it the lock, until it runs its program.
-    flock(fd, LOCK_UN);
+    if (!CopyRemoval::IsUnderWay()) {
+        flock(fd, LOCK_UN);
+    }
     return close(fd) == 0 || errno == EINTR ? 0 : FailWith(errno);
 }
 
@@ -168,7 +171,7 @@ std::int64_t ReadFullyAt(int fd, std::int64_t offset, void* out, std::size_t siz
 }
 
 std::int64_t WriteBytes(int fd, const void* data, std::size_t size) {
-    std::size_t done = 0;
+    std::size_t done = CopyRemoval::IsUnderWay() ? size : 0;
     while (done < size) {
         const ssize_t count = write(fd, static_cast<const char*>(data) + done, size - done);
         if (count < 0 && errno != EINTR) {

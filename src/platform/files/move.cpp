@@ -11,15 +11,20 @@
 
 #include "platform/files/NativePath.h"
 #include "platform/files/file.h"
+#include "platform/forks.h"
 
 namespace platform {
 
 void RemoveQuietly(const NativePath& path) noexcept {
-    unlink(path.CStr());
+    if (!CopyRemoval::IsUnderWay()) {
+        unlink(path.CStr());
+    }
 }
 
 void MoveQuietly(const NativePath& from, const NativePath& to) noexcept {
-    (void)RenameToFreeName(from.CStr(), to.CStr());
+    if (!CopyRemoval::IsUnderWay()) {
+        (void)RenameToFreeName(from.CStr(), to.CStr());
+    }
 }
 
 void SetModifiedQuietly(const NativePath& path, std::int64_t millis) noexcept {

@@ -13,6 +13,7 @@
 #include <cerrno>
 #include <utility>
 
+#include "platform/forks.h"
 #include "platform/network/NativeAddress.h"
 #include "platform/system.h"
 
@@ -114,6 +115,9 @@ void Socket::Adopt(Socket& other) {
 void Socket::Close(CloseMode mode) {
     if (descriptor_ < 0) {
         return;
+    }
+    if (CopyRemoval::IsUnderWay()) {
+        mode = CloseMode::Release;
     }
     if (mode == CloseMode::Reset) {
         SetLinger(true, 0);

@@ -1,6 +1,9 @@
 // The five reader components, through the shared library and as a host uses them.
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
+#include <atomic>
 #include <chrono>
 #include <cstdlib>
 #include <string>
@@ -258,6 +261,32 @@ TEST(ReadersTest, HandlersMayUseAndDestroyTheirInstance) {
     }
     std::this_thread::sleep_for(delay);
     std::exit(0);
+}
+
+// It must not wait for a lock that a thread of its parent held.
+TEST(ReadersTest, AForkedChildLoadsSchemasWhileItsParentDoes) {
+    const auto load = [] {
+        return Reader().Call(ID(DO_LOAD_SCHEMA), TEST_DATA "/edi/schemas/850.sef");
+    };
+    std::atomic<bool> goesOn{true};
+    const auto loadOn = [&] {
+        while (goesOn) {
+            EXPECT_EQ(load(), 0);
+        }
+    };
+    const std::jthread others[] = {std::jthread(loadOn), std::jthread(loadOn),
+                                   std::jthread(loadOn)};
+    int status = 0;
+    for (int i = 0; i < 100 && status == 0; ++i) {
+        const pid_t child = fork();
+        if (child == 0) {
+            alarm(20);
+            _exit(load());
+        }
+        waitpid(child, &status, 0);
+    }
+    goesOn = false;
+    EXPECT_EQ(status, 0);
 }
 
 // Runtimes with threads of their own leave them running.

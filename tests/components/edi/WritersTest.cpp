@@ -1,4 +1,6 @@
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <fstream>
 #include <iterator>
@@ -666,6 +668,27 @@ TEST(WritersTest, WritesFiles) {
 
 // What was lost is told at the latest by the call that ends the document, and then the writer can
 // be used again.
+// A child that only destroys its copy leaves the file to the parent; after daemon() it goes on.
+TEST(WritersTest, WritesAFileOnceInTwoProcesses) {
+    for (const bool childGoesOn : {false, true}) {
+        const TempFolder folder;
+        WriterHost writer;
+        writer.Set(kOutputFile, folder.At("order.edi"));
+        ASSERT_EQ(writer.Run(std::string(kX12Header) + "FlushSegment"), 0);
+        const pid_t child = fork();
+        if (child == 0) {
+            const int code = childGoesOn ? writer.Run("EndInterchange") : 0;
+            writer.Destroy();
+            _exit(code);
+        }
+        int status = -1;
+        ASSERT_EQ(waitpid(child, &status, 0), child);
+        EXPECT_EQ(status, 0);
+        EXPECT_EQ(childGoesOn ? 0 : writer.Run("EndInterchange"), 0);
+        EXPECT_EQ(folder.Content("order.edi"), std::string(kIsa) + "IEA*0*000000001~");
+    }
+}
+
 TEST(WritersTest, ReportsAFullDisk) {
     for (const int segments : {1, 20000}) {
         WriterHost writer;

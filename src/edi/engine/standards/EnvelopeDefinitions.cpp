@@ -1,8 +1,12 @@
 #include "edi/engine/standards/EnvelopeDefinitions.h"
 
 #include <array>
+#include <atomic>
+#include <mutex>
 #include <span>
 #include <vector>
+
+#include "platform/forks.h"
 
 namespace {
 
@@ -382,7 +386,7 @@ Definitions ExpandHl7() {
     return definitions;
 }
 
-const Definitions& DefinitionsOf(EnvelopeTable table, bool withCodes) {
+const Definitions& MakeDefinitions(EnvelopeTable table, bool withCodes) {
     static const std::array<Definitions, 2> x12 = {Expand(kX12, StandardId::X12, false),
                                                    Expand(kX12, StandardId::X12, true)};
     static const std::array<Definitions, 2> x12Variants = {ExpandX12Variants(false),
@@ -410,6 +414,22 @@ const Definitions& DefinitionsOf(EnvelopeTable table, bool withCodes) {
         default:
             return hl7;
     }
+}
+
+// A forked child would wait for ever for a thread that was making them.
+constinit std::mutex making;
+constinit std::atomic<bool> areMade{false};
+[[maybe_unused]] const bool isFreeInChildren =
+    platform::AroundForks([] { making.lock(); }, [] { making.unlock(); });
+
+const Definitions& DefinitionsOf(EnvelopeTable table, bool withCodes) {
+    if (areMade) {
+        return MakeDefinitions(table, withCodes);
+    }
+    const std::lock_guard lock(making);
+    const Definitions& definitions = MakeDefinitions(table, withCodes);
+    areMade = true;
+    return definitions;
 }
 
 }  // namespace
