@@ -69,7 +69,7 @@ const SettingTable& AS2Sender::GetSettingTable() const {
         FieldSetting<kOptions, &Options::encodeToTempDir>(
             "EncodeToTempDir", "",
             "Folder in which a request waits to be sent; empty: memory up to 4 MiB, then the "
-            "system's folder"),
+            "folder that the variable TMPDIR names, or /tmp"),
         FunctionSetting<&Self::ConfigFollowRedirects>(
             "FollowRedirects", "0",
             "Posts again where a redirect points: 0 never, "

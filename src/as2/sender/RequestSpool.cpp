@@ -5,6 +5,7 @@
 #include <cstring>
 #include <utility>
 
+#include "platform/files/file.h"
 #include "runtime/io/FileHelpers.h"
 
 namespace {
@@ -36,6 +37,7 @@ int RequestSpool::Append(std::string_view bytes) {
         if (size_ <= kMostInMemory) {
             return memory_.Append(bytes) == 0 ? 0 : owner_.ReportFailure(kOutOfMemory);
         }
+        (void)platform::TempFolder(&folder_);  // without one, CreateFile reports it
         RETURN_IF_ERROR(CreateFile());
         RETURN_IF_ERROR(WriteToFile(memory_.View()));
         memory_.Clear();

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "mime/headers/HeaderFolding.h"
+#include "platform/files/file.h"
 #include "runtime/SettingTable.h"
 #include "runtime/codec/Escapes.h"
 #include "runtime/codec/Iso2022Jp.h"
@@ -201,7 +202,12 @@ int MultipartMailer::BuildMessage(const MimeMessage& entity) {
     const auto file = std::make_shared<PendingFile>();
     if (PathToUtf8(tempFilePath_.View(), GetCodePage(), folder) != 0 ||
         file->CreatePrivate(folder.View()) != 0) {
-        return ReportFailure(kNoTempFile.code, {kNoTempFile.text, FileCauseInBrackets()});
+        std::string path(folder.View());
+        if (path.empty()) {
+            (void)platform::TempFolder(&path);
+        }
+        return ReportFailure(kNoTempFile.code,
+                             {kNoTempFile.text, " (", path, ")", FileCauseInBrackets()});
     }
     SpoolStream spool(*file);
     mixed.targetStream = &spool;
@@ -339,7 +345,8 @@ const SettingTable& MultipartMailer::GetSettingTable() const {
             "OverrideFilename", "FALSE", "AttachmentName is also the file name of its part"),
         FieldSetting<&Self::tempFilePath_>(
             "TempFilePath", "",
-            "Folder in which a message with attachments is built; empty for the system's"),
+            "Folder in which a message with attachments is built; empty: the one that the variable "
+            "TMPDIR names, or /tmp"),
     };
     static const SettingTable kTable{"Multipart mail", kRows, &SMTP::GetSettingTable()};
     return kTable;

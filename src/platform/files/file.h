@@ -94,7 +94,7 @@ bool IsMissing(std::uint32_t code);
 // at the end. The path need not exist.
 [[nodiscard]] std::uint32_t FullPath(std::string_view path, std::string* out);
 
-// The system's folder for temporary files; kPathNotFound when it has none.
+// The folder that TMPDIR names, or else /tmp: `path` gets it also with kPathNotFound, for neither.
 [[nodiscard]] std::uint32_t TempFolder(std::string* path);
 
 // Creates an empty file with a new name that starts with `prefix`, readable by its owner only.

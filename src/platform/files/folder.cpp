@@ -181,8 +181,8 @@ std::uint32_t FullPath(std::string_view path, std::string* out) {
 
 std::uint32_t TempFolder(std::string* path) {
     for (const char* folder : {static_cast<const char*>(secure_getenv("TMPDIR")), "/tmp"}) {
-        if (folder != nullptr && IsFolder(folder)) {
-            *path = folder;
+        *path = folder == nullptr ? "" : folder;
+        if (IsFolder(path->c_str())) {
             return 0;
         }
     }

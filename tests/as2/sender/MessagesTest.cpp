@@ -234,6 +234,12 @@ TEST_F(MessagesTest, NothingLeavesWithAFlaw) {
     sender.Config("EncodeToTempDir=/none");
     EXPECT_EQ(sender.Post(), "904 Can not create temp file in: /none (No such file or directory)");
     sender.Config("EncodeToTempDir=");
+    const std::string data = sender.Bytes(SENDER(EDI_DATA));
+    sender.SetBytes(SENDER(EDI_DATA), Noise(5 << 20));  // past memory
+    setenv("TMPDIR", "/proc", 1);
+    EXPECT_EQ(sender.Post(), "904 Can not create temp file in: /proc (No such file or directory)");
+    unsetenv("TMPDIR");
+    sender.SetBytes(SENDER(EDI_DATA), data);
 
     const std::string path = folder_.Put("shrinks", Noise(1 << 20));
     sender.Set(SENDER(EDI_INPUT_FILE), path);

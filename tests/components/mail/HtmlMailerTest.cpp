@@ -75,6 +75,11 @@ TEST(HtmlMailerTest, PythonReadsEveryPartSentOrQueued) {
     files.Put("style.css", "p { }\n");
     HtmlHost mailer(sink.Port());
     mailer.Config("Charset=utf-8");
+    const std::string report = files.Put("report.edi", "ISA*00~");
+    mailer.Call(HTML_(DO_ADD_ATTACHMENT), report);
+    mailer.Config("TempFilePath=/none");
+    EXPECT_EQ(mailer.Send(), "170 Can't create temp file. (/none) (No such file or directory)");
+    mailer.SetNumber(HTML_(ATTACHMENT_COUNT), 0);
     mailer.Config("TempFilePath=" + temporary.Path());
     mailer.Set(HTML_(OTHER_HEADERS), "X-Own: 1\n\n");
     const std::string html = "\xEF\xBB\xBF<link href=style.css>Grüße\n<img src='a+%20b.png'>";
