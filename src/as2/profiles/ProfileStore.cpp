@@ -30,7 +30,7 @@ bool IsElementName(std::string_view name) {
 }
 
 bool IsBinary(std::string_view bytes) {
-    return std::ranges::any_of(bytes, [](char c) { return c >= 0 && c < ' ' && !IsBlankChar(c); });
+    return std::ranges::any_of(bytes, [](unsigned char c) { return c < ' ' && !IsBlankChar(c); });
 }
 
 // Stores read base64 text as they read its bytes.
