@@ -96,7 +96,7 @@ static const char* Spool(int connection, FILE* input, FILE* file) {
 }
 
 static const char* Receive(int connection, const char* path) {
-    char setting[100];
+    char setting[4200];
     int length = 0;
     snprintf(setting, sizeof setting, "RequestFile=%s", path);
     if (Call(QUORVELEDI_AS2RECEIVER_DO_CONFIG, setting) != 0 ||
@@ -131,13 +131,19 @@ static const char* Receive(int connection, const char* path) {
     return NULL;
 }
 
-static void Serve(int connection) {
+static void Serve(int connection, const char* folder) {
     const struct timeval patience = {60, 0};
-    char path[] = "/tmp/as2_receive-XXXXXX";
+    char path[4096];
+    snprintf(path, sizeof path, "%s/request-XXXXXX", folder);
     setsockopt(connection, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
     setsockopt(connection, SOL_SOCKET, SO_SNDTIMEO, &patience, sizeof patience);
+    const int spool = mkstemp(path);
+    if (spool < 0) {
+        perror(path);
+        exit(1);
+    }
     FILE* input = fdopen(connection, "r");
-    FILE* file = fdopen(mkstemp(path), "w");
+    FILE* file = fdopen(spool, "w");
     if (input == NULL || file == NULL) {
         perror("as2_receive");
         exit(1);
@@ -192,7 +198,7 @@ int main(int count, char* arguments[]) {
             fflush(stdout);
             const int connection = accept(listener, NULL, NULL);
             if (connection >= 0) {
-                Serve(connection);
+                Serve(connection, arguments[1]);
             }
         }
         close(listener);
