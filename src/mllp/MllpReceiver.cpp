@@ -15,7 +15,10 @@ void MllpReceiver::Abandon() {
     ++abandoned_;
     state_ = State::WaitStartBlock;
     pending_.clear();
-    file_.Close();
+    if (file_.IsOpen()) {
+        (void)file_.Append();
+        file_.Close();
+    }
 }
 
 void MllpReceiver::ProcessData(std::string_view block) {
@@ -106,7 +109,7 @@ void MllpReceiver::OpenOutputFile(const std::string& name) {
     fileName_ = name;
     fileLogLine_ = "Writing received data to the output file \"" + name + "\".";
     ByteString path;
-    if (PathToUtf8(name, sink_.CodePage(), path) != 0 || file_.OpenAppend(path.View()) != 0) {
+    if (PathToUtf8(name, sink_.CodePage(), path) != 0 || file_.Open(path.View()) != 0) {
         const std::string text =
             "Could not open output file for writing: " + name + FileCauseInBrackets();
         FailStoring(kOutputFailed, text.c_str());
@@ -129,6 +132,9 @@ void MllpReceiver::TakeContent(std::string_view& block) {
     if (block.empty()) {
         return;
     }
+    if (file_.IsOpen()) {
+        CheckStored(file_.Append());
+    }
     Log(2, "Received an end block character.");
     if (GoesOn()) {
         block.remove_prefix(1);
@@ -141,13 +147,14 @@ void MllpReceiver::Store(std::string_view content) {
     if (!GoesOn()) {
         return;
     }
-    if (file_.IsOpen()) {
-        if (file_.Write(content) != 0) {
-            FailStoring(kWriteFailed.code,
-                        DescribeFileFailure(kWriteFailed.text, fileName_).c_str());
-        }
-    } else if (outputData.Append(content) != 0) {
-        FailStoring(kOutOfMemory.code, kOutOfMemory.text);
+    CheckStored(file_.IsOpen() ? file_.Add(content) : outputData.Append(content));
+}
+
+void MllpReceiver::CheckStored(int code) {
+    if (code == kOutOfMemory.code) {
+        FailStoring(code, kOutOfMemory.text);
+    } else if (code != 0) {
+        FailStoring(kWriteFailed.code, DescribeFileFailure(kWriteFailed.text, fileName_).c_str());
     }
 }
 
@@ -166,8 +173,8 @@ void MllpReceiver::FinishMessage(std::string_view& block) {
         ReportFramingError(
             "An EOL character was not received immediately after the end block character.");
     }
-    if (GoesOn() && file_.IsOpen() && file_.Finish() != 0) {
-        FailStoring(kWriteFailed.code, DescribeFileFailure(kWriteFailed.text, fileName_).c_str());
+    if (GoesOn() && file_.IsOpen()) {
+        CheckStored(file_.Finish());
     }
     if (!GoesOn()) {
         return;

@@ -7,8 +7,8 @@
 #include <string>
 #include <string_view>
 
+#include "mllp/MllpOutputFile.h"
 #include "mllp/MllpSettings.h"
-#include "runtime/io/File.h"
 
 inline constexpr int kMllpFramingError = 671;
 
@@ -54,7 +54,7 @@ public:
 
     bool IsInFrame() const { return state_ != State::WaitStartBlock; }
     bool IsWritingFile() const { return file_.IsOpen(); }
-    // Forgets the unfinished frame, and closes its file. What was stored of it stays.
+    // Forgets the unfinished frame. What has come of it is appended to its file all the same.
     void Abandon();
 
 private:
@@ -69,6 +69,7 @@ private:
     void StartMessage();
     void OpenOutputFile(const std::string& name);
     void Store(std::string_view content);
+    void CheckStored(int code);
     void FailStoring(int code, const char* text);
     void DecideAnswer(bool wellReceived);
     void ReportFramingError(const char* text);
@@ -82,7 +83,7 @@ private:
     std::string pending_;  // the bytes behind a start block, while they may be an acknowledgement
     std::int64_t messageBytes_ = 0;
     bool stored_ = true;  // all of this message so far
-    File file_;
+    MllpOutputFile file_;
     std::string fileName_;
     std::string fileLogLine_;  // for each block
     // Counts the calls of Abandon; the block that is being handled belongs to `run_`.

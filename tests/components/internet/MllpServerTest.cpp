@@ -109,6 +109,32 @@ TEST_F(MllpServerTest, AResetInMidFrameCutsTheFile) {
     EXPECT_EQ(server.messages, Lines{});
 }
 
+TEST_F(MllpServerTest, MessagesOfTwoClientsStayWholeInOneFile) {
+    for (const std::size_t length : {std::size_t{20}, std::size_t{3'000'000}}) {
+        const TempFolder folder;
+        RawSocket other = server.Join();
+        for (const int id : {1, kOther}) {
+            server.Set(QUORVELEDI_MLLPSERVER_OUTPUT_FILE, folder.At("out"), id);
+        }
+        good.Received().clear();
+        int transfers = 0;
+        server.on[QUORVELEDI_MLLPSERVER_ON_TRANSFER] = [&](void**) { ++transfers; };
+        good.Write("\x0B" + std::string(length / 2, 'a'));
+        ASSERT_TRUE(server.Until([&] { return transfers > 0; }));
+        other.Write(Frame(std::string(length, 'b')) + "\x0B" + "cut");
+        ASSERT_TRUE(server.Until([&] { return other.Received() == kAck; }));
+        EXPECT_EQ(folder.Content("out"), std::string(length, 'b'));
+        good.Write(std::string(length / 2, 'a') + "\x1C\r");
+        ASSERT_TRUE(server.Until([&] { return good.Received() == kAck; }));
+        other.Close();
+        ASSERT_TRUE(server.Until([&] { return server.Count() == 1; }));
+        EXPECT_TRUE(folder.Content("out") ==
+                    std::string(length, 'b') + std::string(length, 'a') + "cut");
+        server.Set(QUORVELEDI_MLLPSERVER_OUTPUT_FILE, "", 1);
+        server.on.clear();
+    }
+}
+
 TEST_F(MllpServerTest, AClientMayGoWhileSendWaits) {
     for (const std::string& content : {std::string("small"), LargeText()}) {
         RawSocket other = server.Join();
