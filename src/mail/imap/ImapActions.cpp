@@ -1,6 +1,4 @@
 // The commands on mailboxes and on sets of messages.
-#include <set>
-
 #include "mail/imap/IMAP.h"
 #include "mail/smtp/SmtpText.h"
 #include "mime/headers/CodePages.h"
@@ -20,20 +18,14 @@ std::string Argument(std::string_view text) {
     return text.empty() ? "\"\"" : std::string(text);
 }
 
-// How many messages a set names one by one. A range may be empty, and in a list "*" may be one that
+// Whether a set names a message by itself. A range may be empty, and in a list "*" may be one that
 // is there already.
-std::size_t CountNamed(std::string_view set) {
-    if (set == "*") {
-        return 1;
+bool NamesMessage(std::string_view set) {
+    bool names = set == "*";
+    while (!set.empty() && !names) {
+        names = TakeUntil(set, ',').find_first_not_of("0123456789") == set.npos;
     }
-    std::set<std::string_view> numbers;
-    while (!set.empty()) {
-        numbers.insert(TakeUntil(set, ','));
-    }
-    std::erase_if(numbers, [](std::string_view number) {
-        return number.find_first_not_of("0123456789") != number.npos;
-    });
-    return numbers.size();
+    return names;
 }
 
 bool NamesCharset(std::string_view criteria) {
@@ -304,7 +296,7 @@ int IMAP::Copy() {
     const std::string set = asked_.messageSet;
     RETURN_IF_ERROR(SendTaggedCommand(OnMessages("COPY", set) + target));
     // By UID, servers answer OK for messages that are gone, and copy nothing.
-    if (!options_.uidMode || CountNamed(set) == 0 || !CopiedUids(reader_.Response()).empty()) {
+    if (!options_.uidMode || !NamesMessage(set) || !CopiedUids(reader_.Response()).empty()) {
         return 0;
     }
     RETURN_IF_ERROR(SendSearch("UID SEARCH UID " + set));
@@ -389,8 +381,8 @@ int IMAP::ListFound(std::string_view set) {
 
 int IMAP::FetchMessageInfo() {
     RETURN_IF_ERROR(RequestMessageInfo());
-    // Servers answer OK for a message that somebody else has removed.
-    return CountNamed(asked_.messageSet) <= infoList_.size() ? 0 : ReportFailure(kMessageGone);
+    // Servers answer OK for messages that somebody else has removed.
+    return infoList_.empty() && NamesMessage(asked_.messageSet) ? ReportFailure(kMessageGone) : 0;
 }
 
 int IMAP::RequestMessageInfo() {

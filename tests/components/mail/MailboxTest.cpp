@@ -329,8 +329,8 @@ imap.append('Inbox', None, None, b'MIME-Version: 1.0\r\nContent-Type: applicatio
     EXPECT_EQ(imap.Message().substr(254), "\xFE\xFF");
 
     imap.SetNumber(IMAP_(UID_MODE), 1);
-    for (const auto& [set, outcome] : {std::pair{"1,9", "311 The message or part does not exist."},
-                                       {"2,1,2", "0"},
+    for (const auto& [set, outcome] : {std::pair{"8,9", "311 The message or part does not exist."},
+                                       {"1,9", "0"},
                                        {"8:9", "0"}}) {
         imap.Set(IMAP_(MESSAGE_SET), set);
         EXPECT_EQ(imap.Try(IMAP_(DO_FETCH_MESSAGE_INFO)), outcome) << set;
