@@ -347,6 +347,7 @@ private:
     int BeginContent();
     int TakeContent(const LineCutter::Piece& piece, std::int64_t count, std::int64_t total);
     int ReceiveHeaderLine(std::int64_t count, std::int64_t total);
+    int EndHeadersInFile();
     int StoreBodyChunk(std::string_view bytes, std::int64_t count, std::int64_t total);
     int EndContent();
     bool DecodesTransfer() const;

@@ -216,6 +216,7 @@ int IMAP::BeginContent() {
         RETURN_IF_ERROR(ReopenLocalFile());
         // The last message is the one that stays, and these are its headers.
         RETURN_IF_ERROR(options_.includesHeaders ? WriteLocalFile(headerText_.View()) : 0);
+        RETURN_IF_ERROR(options_.includesHeaders ? EndHeadersInFile() : 0);
     }
     fetch_.decoder.emplace(
         DecodesTransfer() ? TransferEncodingCode(fetch_.encoding) : TransferEncoding::Binary,
@@ -248,6 +249,14 @@ int IMAP::ReceiveHeaderLine(std::int64_t count, std::int64_t total) {
     return Notify(mail_events::kHeader, line.Data(), value);
 }
 
+// Some servers leave out the empty line, and the text would go on with the headers.
+int IMAP::EndHeadersInFile() {
+    const std::string_view text = headerText_.View();
+    const bool hasIt = text == "\r\n" || text.ends_with("\n\r\n") || text.ends_with("\n\n");
+    RETURN_IF_ERROR(text.empty() || text.ends_with('\n') ? 0 : WriteLocalFile("\r\n"));
+    return hasIt ? 0 : WriteLocalFile("\r\n");
+}
+
 int IMAP::StoreBodyChunk(std::string_view bytes, std::int64_t count, std::int64_t total) {
     if (const int code = fetch_.decoder->Decode(bytes, count == total); code != 0) {
         return ReportFailure(code, CodecErrorText(code));
@@ -259,6 +268,7 @@ int IMAP::StoreBodyChunk(std::string_view bytes, std::int64_t count, std::int64_
 int IMAP::EndContent() {
     fetch_.isArriving = false;
     if (fetch_.IsOfHeaders()) {
+        RETURN_IF_ERROR(fetch_.toFile ? EndHeadersInFile() : 0);
         return fetch_.toFile ? Notify(mail_events::kEndTransfer, mail_events::kReceived) : 0;
     }
     const bool isInItsCharset = (DecodesTransfer() || !IsTransferEncoded(fetch_.encoding)) &&

@@ -342,6 +342,21 @@ TEST(ImapScriptTest, AFooterBehindBase64IsDropped) {
     }
 }
 
+TEST(ImapScriptTest, AnEmptyLineEndsTheHeadersInAFile) {
+    for (const char* headers : {"Subject: x", "Subject: x\r\n", "Subject: x\r\n\r\n"}) {
+        const Dialogue server = Dialogue::Imap(
+            {{"HEADER", "* 1 FETCH (RFC822.HEADER " + Literal(headers) + ")\r\n$ OK\r\n"},
+             {"FETCH", "* 1 FETCH (RFC822.TEXT " + Literal("To: text") + ")\r\n$ OK\r\n"}});
+        ImapHost imap(server.Port());
+        const TempFolder folder;
+        imap.Config("IncludeHeaders=True");
+        imap.Set(IMAP_(LOCAL_FILE), folder.At("mail"));
+        ASSERT_EQ(imap.Select(), "0");
+        EXPECT_EQ(imap.FetchText(), "0");
+        EXPECT_EQ(folder.Content("mail"), "Subject: x\r\n\r\nTo: text");
+    }
+}
+
 TEST(ImapScriptTest, LocalFileSurvivesARefusalAndKeepsWhatCame) {
     const Dialogue server =
         Dialogue::Imap({{"FETCH 1", "$ NO gone\r\n"},
