@@ -12,6 +12,7 @@
 #include "runtime/io/FileHelpers.h"
 #include "runtime/io/HostStream.h"
 #include "runtime/io/PendingFile.h"
+#include "runtime/text/CharacterSets.h"
 #include "runtime/text/TextHelpers.h"
 
 namespace {
@@ -66,6 +67,7 @@ void MultipartMailer::Reset() {
     SMTP::Reset();
     overrideFilename_ = false;
     messageTextEncoding_ = static_cast<int>(TransferEncoding::QuotedPrintable);
+    choosesTextEncoding_ = false;
 }
 
 void MultipartMailer::ResetHeaders() {
@@ -143,9 +145,14 @@ int MultipartMailer::UsePlainText(std::string_view text) {
         messageTextEncoding_ > static_cast<int>(TransferEncoding::Binary)) {
         return ReportFailure(kBadArgument, "Unknown MessageTextEncoding.");
     }
-    message_.textEncoding = static_cast<TransferEncoding>(messageTextEncoding_);
     RETURN_IF_ERROR(message_.extraHeaders.AssignString(userHeaders_));
-    return StoreText(text);
+    RETURN_IF_ERROR(StoreText(text));
+    // Programs that read it raw rely on a text that needs no encoding.
+    const std::string_view body = message_.body.View();
+    if (choosesTextEncoding_ || HasHighBitBytes(body) || HasLongLine(body)) {
+        message_.textEncoding = static_cast<TransferEncoding>(messageTextEncoding_);
+    }
+    return 0;
 }
 
 int MultipartMailer::TakeResult(const MimeMessage& mime, int code) {
@@ -327,6 +334,11 @@ int MultipartMailer::ConfigOverrideFilename(const ConfigSetting& request, ByteSt
                            : ConfigValue(overrideFilename_, request, reply);
 }
 
+int MultipartMailer::ConfigTextEncoding(const ConfigSetting& request, ByteString& reply) {
+    choosesTextEncoding_ |= !request.isQuery;
+    return ConfigValue(messageTextEncoding_, request, reply);
+}
+
 const SettingTable& MultipartMailer::GetSettingTable() const {
     using Self = MultipartMailer;
     static constexpr SettingRow kRows[] = {
@@ -338,9 +350,11 @@ const SettingTable& MultipartMailer::GetSettingTable() const {
             "Bytes of an attachment, written in hexadecimal; the index AttachmentCount adds one"),
         FunctionSetting<&Self::ConfigAttachmentField<&MailAttachment::contentType>>(
             "AttachmentType[i]", Varies("by the extension"), "Content type of an attachment"),
-        FieldSetting<&Self::messageTextEncoding_>(
+        FunctionSetting<&Self::ConfigTextEncoding>(
             "MessageTextEncoding", "1",
-            "Of the text and the HTML: 0 7bit, 1 quoted-printable, 2 base64, 3 8bit, 4 binary"),
+            "Of the text and the HTML: 0 7bit, 1 quoted-printable, 2 base64, 3 8bit, 4 binary. "
+            "Until "
+            "it is written, a plain text that needs no encoding goes as it is"),
         FunctionSetting<&Self::ConfigOverrideFilename>(
             "OverrideFilename", "FALSE", "AttachmentName is also the file name of its part"),
         FieldSetting<&Self::tempFilePath_>(

@@ -70,6 +70,7 @@ private:
     template <auto kField>
     int ConfigAttachmentField(const ConfigSetting& request, ByteString& reply);
     int ConfigAttachmentText(const ConfigSetting& request, ByteString& reply);
+    int ConfigTextEncoding(const ConfigSetting& request, ByteString& reply);
     int ConfigOverrideFilename(const ConfigSetting& request, ByteString& reply);
 
     std::vector<MailAttachment> attachments_;
@@ -78,4 +79,5 @@ private:
     bool built_ = false;
     bool overrideFilename_ = false;
     int messageTextEncoding_ = static_cast<int>(TransferEncoding::QuotedPrintable);
+    bool choosesTextEncoding_ = false;  // the host
 };

@@ -119,8 +119,10 @@ TEST(HtmlMailerTest, BuildsOnlyTheLevelsThatItNeeds) {
         return outcome == "0" ? ReadWithPython(sink.Received().back().content, expression)
                               : outcome;
     };
-    mailer.Set(HTML_(MESSAGE_TEXT), "a\n.b");
-    EXPECT_EQ(send("m.get_content()"), "a\r\n.b\r\n");
+    mailer.Set(HTML_(MESSAGE_TEXT), "a=1\n.b");  // which programs read that know no encodings
+    EXPECT_EQ(send("str(m['Content-Transfer-Encoding']) + m.get_payload()"), "Nonea=1\r\n.b\r\n");
+    mailer.Config("MessageTextEncoding=1");
+    EXPECT_EQ(send("m.get_payload() + m.get_content()"), "a=3D1\r\n.b\r\na=1\r\n.b\r\n");
     mailer.Config("AttachmentText[0]=41");
     EXPECT_EQ(send(kTypes),
               "multipart/mixed multipart/alternative text/plain application/octet-stream");

@@ -148,7 +148,8 @@ TEST(SmtpTest, AStrictServerTakesAnyText) {
         HtmlHost mailer(server.Port());
         mailer.Config(c.setting);
         mailer.Set(HTML_(MESSAGE_TEXT), c.text);
-        check(mailer.Send(), c.text, c.onlyHtmlMailer ? c.encoding : "quoted-printable");
+        check(mailer.Send(), c.text,
+              c.onlyHtmlMailer || c.encoding == "None" ? c.encoding : "quoted-printable");
     }
     // Headers are folded where they have blanks.
     SmtpHost smtp(server.Port());
