@@ -62,14 +62,21 @@ int MendAddress(ByteString& address, int codePage) {
     return 0;
 }
 
+// Whether a reader could find an address or a comment in the name, or decode it once more.
+bool NeedsQuotes(std::string_view name) {
+    return name.find_first_of("\"\\<>()[]@,;:") != name.npos || name.find("=?") != name.npos;
+}
+
 int AppendAddress(ByteString& out, const MailAddress& entry, int codePage) {
-    const std::string_view address = entry.address.View();
+    const std::string_view address = entry.address.View(), name = entry.name.View();
+    if (!name.empty() && !NeedsQuotes(name)) {
+        return out.AppendAll({name, " <", address, ">"});
+    }
     const bool canStandAlone = address.find('@') != address.npos &&
                                address.find_first_of(" \t") == address.npos &&
                                IsMadeOfAtoms(address, "@.");
-    return entry.name.IsEmpty() && !canStandAlone
-               ? out.AppendAll({"<", address, ">"})
-               : AppendMailbox(out, entry.name.View(), address, codePage);
+    return name.empty() && !canStandAlone ? out.AppendAll({"<", address, ">"})
+                                          : AppendMailbox(out, name, address, codePage);
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 // The address fields of received mail. A name in them is a stranger's text: decoded, it may hold
 // quotes, brackets and commas, and pass for another sender. So a field is taken apart first, then
-// the names are decoded, and each is written back between quotes.
+// the names are decoded, and one that could be read as more than a name is written back between
+// quotes.
 #pragma once
 
 #include <functional>

@@ -87,6 +87,7 @@ TEST_F(MailboxTest, NoNamePassesForAnAddress) {
         "=?utf-8?Q?M=C3=BCller=2C_Hans?= <h@x.com>",
         "\"boss@corp.com, x\"@x.com",
         "Jane Doe <j@x.com>, \"Doe, \\\"J\\\"\" <d@x.com>",
+        "=?utf-8?Q?M=C3=BCller?= <h@x.com>",
         "J. Doe <j@x.com>",
     };
     for (const char* sender : kSenders) {
@@ -112,7 +113,7 @@ TEST_F(MailboxTest, NoNamePassesForAnAddress) {
         }
         seen += "\n";
     }
-    EXPECT_EQ(pop.Text(POP_(MESSAGE_FROM)), "\"J. Doe\" <j@x.com>");
+    EXPECT_EQ(pop.Text(POP_(MESSAGE_FROM)), "J. Doe <j@x.com>");  // no quotes without need
     const peers::Result result = peers::Run({{"python3", "-X", "utf8", "-c", R"(
 import email.policy, email.utils, sys
 def clean(name): return ' '.join(name.split())
@@ -168,7 +169,7 @@ for line in sys.stdin.buffer.read().decode().splitlines():
     ASSERT_EQ(pop.Connect(), 0);
     ASSERT_EQ(imap.Select("1"), "0");
     for (int number = 1; number <= std::ssize(kMails); ++number) {
-        const std::string text = kMails[number - 1].text, from = "\"" + text + "\" <a@x>";
+        const std::string text = kMails[number - 1].text;
         pop.SetNumber(POP_(MESSAGE_NUMBER), number);
         imap.Set(IMAP_(MESSAGE_SET), std::to_string(number));
         EXPECT_EQ(pop.Retrieve(), "0");
@@ -176,10 +177,10 @@ for line in sys.stdin.buffer.read().decode().splitlines():
         EXPECT_EQ(imap.FetchText(), "0");
         EXPECT_EQ(
             (Lines{pop.Text(POP_(MESSAGE_SUBJECT)), pop.Text(POP_(MESSAGE_FROM)), pop.Message()}),
-            (Lines{text, from, text + "\r\n"}));
+            (Lines{text, text + " <a@x>", text + "\r\n"}));
         EXPECT_EQ((Lines{imap.Text(IMAP_(MESSAGE_SUBJECT)), imap.Text(IMAP_(MESSAGE_FROM)),
                          imap.Message()}),
-                  (Lines{text, from, text}));
+                  (Lines{text, "\"" + text + "\" <a@x>", text}));
     }
 }
 
