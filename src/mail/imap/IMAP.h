@@ -199,7 +199,7 @@ public:
 
 private:
     enum class Takes {
-        NotEvenCounts,  // nor those of the mailbox
+        NotEvenCounts,  // of the mailbox
         Nothing,
         Capability,
         MailboxState,
