@@ -13,7 +13,7 @@ bool Bind(void* library, LibCrypto& crypto) {
 }
 
 constinit SystemLibrary<LibCrypto> library("libcrypto.so." OPENSSL_MSTR(OPENSSL_SHLIB_VERSION),
-                                           Bind, OpenOpenSslLibrary);
+                                           Bind);
 
 }  // namespace
 

@@ -15,8 +15,7 @@ bool Bind(void* library, LibSsl& lib) {
 #undef BIND_FUNCTION
 }
 
-constinit SystemLibrary<LibSsl> library("libssl.so." OPENSSL_MSTR(OPENSSL_SHLIB_VERSION), Bind,
-                                        OpenOpenSslLibrary);
+constinit SystemLibrary<LibSsl> library("libssl.so." OPENSSL_MSTR(OPENSSL_SHLIB_VERSION), Bind);
 
 struct AlgorithmRow {
     int nid;

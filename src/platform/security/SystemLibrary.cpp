@@ -8,14 +8,16 @@ namespace platform {
 
 namespace {
 
-// What the process exports is found before what a library brings along.
+constexpr std::string_view kLibSsl = "libssl.so.3";
+constexpr std::string_view kLibCrypto = "libcrypto.so.3";
+
 bool HostExportsOtherOpenSsl() {
     for (const char* name : {"SSL_new", "EVP_MD_fetch"}) {
         Dl_info found{};
         if (dladdr(dlsym(RTLD_DEFAULT, name), &found) != 0) {
             const std::string_view path = found.dli_fname;
             const std::string_view file = path.substr(path.rfind('/') + 1);
-            if (file != "libssl.so.3" && file != "libcrypto.so.3") {
+            if (file != kLibSsl && file != kLibCrypto) {
                 return true;
             }
         }
@@ -23,19 +25,32 @@ bool HostExportsOtherOpenSsl() {
     return false;
 }
 
+// Only beside another OpenSSL: sanitizers end the process at this flag, and a library loaded with
+// it does not see a malloc that the host has put in the place of the C library's.
+bool OpenForItself(std::string_view name) {
+    return dlopen(name.data(), RTLD_NOW | RTLD_LOCAL | RTLD_DEEPBIND) != nullptr;
+}
+
+// False when somebody else has loaded it: libssl must then be bound as that is, or the two crash.
+bool OpenLibCryptoForItself() {
+    static constinit std::mutex lock;
+    static constinit bool isOpen = false;
+    const std::lock_guard guard(lock);
+    if (!isOpen && dlopen(kLibCrypto.data(), RTLD_NOW | RTLD_NOLOAD) == nullptr) {
+        isOpen = OpenForItself(kLibCrypto);
+    }
+    return isOpen;
+}
+
 }  // namespace
 
-void* OpenOpenSslLibrary(const char* name) {
-    if (!HostExportsOtherOpenSsl()) {
-        return OpenLibrary(name);
-    }
-    // Only here: sanitizers end the process at this flag, and a library loaded with it does not see
-    // a malloc that the host has put in the place of the C library's.
-    void* library = dlopen(name, RTLD_NOW | RTLD_LOCAL | RTLD_DEEPBIND);
-    if (library == nullptr) {
+void* OpenSystemLibrary(const char* name) {
+    if (HostExportsOtherOpenSsl() && OpenLibCryptoForItself() && name == kLibSsl &&
+        !OpenForItself(kLibSsl)) {
         SetError(kModuleNotFound);
+        return nullptr;
     }
-    return library;
+    return OpenLibrary(name);
 }
 
 }  // namespace platform

@@ -9,18 +9,18 @@
 
 namespace platform {
 
-// OpenLibrary for libssl and libcrypto, which then find each other also in a host that exports an
-// OpenSSL of its own, as Node does.
-void* OpenOpenSslLibrary(const char* name);
+// OpenLibrary for libssl, libcrypto and what may load them. A host can export an OpenSSL of its
+// own, as Node does, which every library then finds first: the system's two are loaded so that they
+// find each other. Only when something else has loaded libcrypto before, they keep calling the
+// host's.
+void* OpenSystemLibrary(const char* name);
 
 template <typename Functions>
 class SystemLibrary {
 public:
     // `bind` answers whether it found all of them.
     using Bind = bool (*)(void* library, Functions& functions);
-    using Open = void* (*)(const char* name);
-    constexpr SystemLibrary(const char* name, Bind bind, Open open = OpenLibrary)
-        : name_(name), bind_(bind), open_(open) {}
+    constexpr SystemLibrary(const char* name, Bind bind) : name_(name), bind_(bind) {}
 
     // Null when the library, or one of the functions, is missing.
     const Functions* Load() {
@@ -33,7 +33,7 @@ public:
 
 private:
     bool BindAll() {
-        void* const library = open_(name_);
+        void* const library = OpenSystemLibrary(name_);
         const bool isBound = library != nullptr && bind_(library, functions_);
         if (!isBound) {
             CloseLibrary(library);
@@ -43,7 +43,6 @@ private:
 
     const char* name_;
     Bind bind_;
-    Open open_;
     std::mutex lock_;
     std::atomic<bool> isLoaded_{false};
     Functions functions_{};
