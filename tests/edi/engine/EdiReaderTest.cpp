@@ -278,6 +278,10 @@ TEST(EdiReaderTest, AskingForTheEndOfTheInputChangesNothing) {
          {msh + "EVN|1\r", "\r\n", msh + "EVN|1\rPID|1\r"},
          "EndTransaction 1015, 1015, EndTransaction 0, "},
         {StandardId::Hl7, {msh + "EVN|1\r", "PID|1\r"}, "EndTransaction 1015, EndTransaction 0, "},
+        // A piece may begin with the end of a segment.
+        {StandardId::Hl7,
+         {msh + "EVN|1\rPID|1", "\r" + msh + "EVN|1\rPID|2", "\r\n"},
+         "1014, 1014, EndTransaction 0, "},
         // Every loop ends once, however often the host asks.
         {StandardId::Hl7,
          {msh + "EVN|1\rPID|1\rNK1|1\r", "NTE|1\rNK1|2\rN", "TE|a", "|b\r", msh + "EVN|1\rPID|2\r"},

@@ -108,6 +108,7 @@ int EdiParser::Feed(std::string_view block) {
     std::size_t filler = 0;
     const bool beginsInput =
         std::exchange(pendingTextEnded_, false) &&
+        !IsLineEnd(block.front()) &&  // that would end what was cut off
         lookahead_.Ask(block, HeaderLookahead::Place::SegmentStart, filler) == Answer::Header;
     if (insideByte_ || beginsInput) {
         PassRefusedUnit();

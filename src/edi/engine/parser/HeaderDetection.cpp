@@ -17,10 +17,6 @@ constexpr std::size_t kLongestStub = 9;   // an HL7 header that ends with its en
 constexpr std::size_t kLongestRun = 256;  // to search at once: a block may have no CR at all
 constexpr int kNoHeader = 1102;
 
-bool IsLineEnd(char byte) {
-    return byte == '\r' || byte == '\n';
-}
-
 }  // namespace
 
 void EdiParser::ForgetHeader() {

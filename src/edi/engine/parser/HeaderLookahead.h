@@ -16,6 +16,10 @@ constexpr bool IsFillerByte(char byte) {
 }
 std::string_view SkipFiller(std::string_view text);
 
+constexpr bool IsLineEnd(char byte) {
+    return byte == '\r' || byte == '\n';
+}
+
 class HeaderLookahead {
 public:
     enum class Place {
