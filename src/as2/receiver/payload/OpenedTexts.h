@@ -18,9 +18,10 @@ public:
     enum class Known { Nothing, ThisText, AnotherText };
 
     // Older notes go. Whoever sees one signed text can encrypt it as often as he likes, and would
-    // push out all others but for the second limit.
+    // push out all others but for the second limit. A partner who gets no answer sends one text
+    // under a new key each time: with more copies than are noted, each could push out the next.
     static constexpr std::size_t kMost = 16'384;
-    static constexpr std::size_t kMostOfOneMic = 16;
+    static constexpr std::size_t kMostOfOneMic = 256;
 
     static OpenedTexts& OfProcess();
 
