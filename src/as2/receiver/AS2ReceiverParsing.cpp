@@ -81,7 +81,8 @@ int AS2Receiver::Parse() {
             verdict->hiddenCause.empty() ? "" : "Cause: " + verdict->hiddenCause + "\r\n";
         WriteLog(LogCategory::Errors, ".err", {"\r\nERROR: ", verdict->text, "\r\n", cause});
         LogStatus({"\r\nERROR: ", verdict->text, "\r\n", cause});
-        if (verdict->text == kCannotDecrypt.text) {
+        // Whatever the cause: a flaw of the envelope may show behind a signature that was good.
+        if (PayloadDecoder::IsEncrypted(headers_.Text())) {
             EvenOutSince(start, bodySize, certificates_.DecryptionKeyBits());
         }
     }

@@ -218,11 +218,15 @@ TEST_F(StrangersTest, TheAnswerTakesFarLongerThanTheKey) {
     ReceiverHost receiver("partner", false);
     receiver.SetBytes(RECEIVER(CERT_STORE), key);
     ASSERT_EQ(receiver.Set(RECEIVER(CERT_SUBJECT), "*"), 0);
-    receiver.SetBytes(RECEIVER(REQUEST),
-                      partner::Make(kOrder, {"layers=encrypt", "recipient=" + key}).Whole());
-    const auto start = std::chrono::steady_clock::now();
-    EXPECT_EQ(receiver.Call(RECEIVER(DO_PARSE_REQUEST)), 712);
-    EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::microseconds(6750));
+    const std::string request =
+        partner::Make(kOrder, {"layers=encrypt", "recipient=" + key}).Whole();
+    // Also when the envelope has a flaw, which leaves no note of what a copy was.
+    for (const std::string& sent : {request, request.substr(0, request.size() - 1)}) {
+        receiver.SetBytes(RECEIVER(REQUEST), sent);
+        const auto start = std::chrono::steady_clock::now();
+        EXPECT_EQ(receiver.Call(RECEIVER(DO_PARSE_REQUEST)), 712);
+        EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::microseconds(6750));
+    }
 }
 
 // The partner has signed the stranger's text, and was asked for it in public.

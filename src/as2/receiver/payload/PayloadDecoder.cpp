@@ -26,6 +26,12 @@ bool PayloadDecoder::IsProtected(std::string_view headers) {
     return type.Parse(headers) != 0 || type.kind != EntityKind::Content || IsUnknownSmime(headers);
 }
 
+bool PayloadDecoder::IsEncrypted(std::string_view headers) {
+    EntityType type;
+    return IsUnknownSmime(headers) ||
+           (type.Parse(headers) == 0 && type.kind == EntityKind::Enveloped);
+}
+
 Verdict PayloadDecoder::DecodeProtected(std::string_view headers, InputStream& body) {
     chain_.autoDetect = true;
     chain_.requireEncryption = options_.requireEncrypt;

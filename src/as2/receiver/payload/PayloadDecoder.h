@@ -30,6 +30,8 @@ public:
     }
     // Whether the headers of a request announce a layer of S/MIME.
     static bool IsProtected(std::string_view headers);
+    // Whether that is an encryption, as far as they tell.
+    static bool IsEncrypted(std::string_view headers);
 
     MicAlgorithm unsignedMicAlgorithm = MicAlgorithm::Sha1;
     bool dropsContent = false;
