@@ -98,7 +98,8 @@ Verdict AS2Receiver::NoteOpenedText(const OpenedText& text) {
     using Known = OpenedTexts::Known;
     OpenedTexts& texts = OpenedTexts::OfProcess();
     Known known = texts.Find(text);
-    if (known == Known::Nothing && options_.detectDuplicates && log.IsOpen()) {
+    // Also without a log: a stranger may choose what its name is made of.
+    if (known == Known::Nothing && options_.detectDuplicates && !log.directoryTemplate.IsEmpty()) {
         // No id gives a marker whose name begins with a dot.
         DuplicateMarker marker(log.Directory().View(), "." + HexText(text.key.View()));
         bool isFirst = false;

@@ -189,20 +189,23 @@ TEST_F(StrangersTest, OnlyASignerWhomTheHostKnowsMakesANote) {
 
 // A host may start one for each request.
 TEST_F(StrangersTest, ProcessesThatDetectDuplicatesShareTheirNotes) {
-    const Captured captured({"layers=sign,encrypt", "id="});
-    ReceiverHost receiver("partner", false);
-    receiver.Set(RECEIVER(LOG_DIRECTORY), receiver.folder.At("logs"));
-    receiver.Configure({"DetectDuplicates=1", "LogOptions="});
-    const std::pair<std::string, int> posts[] = {
-        {captured.message.Whole(), 0}, {captured.Respelt(), 712}, {captured.message.Whole(), 0}};
-    for (const auto& [request, code] : posts) {
-        const pid_t child = fork();
-        if (child == 0) {
-            _exit(receiver.Process(request) == code ? 0 : 1);
+    for (const std::string& logName : {std::string("%Timestamp%"), std::string(300, 'x')}) {
+        const Captured captured({"layers=sign,encrypt", "id="});
+        ReceiverHost receiver("partner", false);
+        receiver.Set(RECEIVER(LOG_DIRECTORY), receiver.folder.At("logs"));
+        receiver.Configure({"DetectDuplicates=1", "LogOptions=", "LogFilename=" + logName});
+        const std::pair<std::string, int> posts[] = {{captured.message.Whole(), 0},
+                                                     {captured.Respelt(), 712},
+                                                     {captured.message.Whole(), 0}};
+        for (const auto& [request, code] : posts) {
+            const pid_t child = fork();
+            if (child == 0) {
+                _exit(receiver.Process(request) == code ? 0 : 1);
+            }
+            int status = -1;
+            ASSERT_EQ(waitpid(child, &status, 0), child);
+            EXPECT_EQ(status, 0) << code << " " << logName;
         }
-        int status = -1;
-        ASSERT_EQ(waitpid(child, &status, 0), child);
-        EXPECT_EQ(status, 0) << code;
     }
 }
 
