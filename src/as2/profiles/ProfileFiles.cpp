@@ -77,7 +77,9 @@ int ProfileStore::Load(const std::string& name, bool asksForFolder) {
     if (asksForFolder && !isSelf) {
         RaiseEvent(kPartnerDirectoryEvent, name.c_str(), &folder);
     }
-    ScopedValue loading(profile_, Profile{name, {}});
+    profile_ = {name, {}};
+    // A failure leaves no field: it would be saved with what the host sets for another partner.
+    ScopedValue loading(profile_.fields, {});
     RETURN_IF_ERROR(LoadFrom(folder.Data(), isSelf));
     loading.Keep();
     return 0;
@@ -221,8 +223,9 @@ int ProfileStore::DeleteProfile(const char* text) {
     if (name.empty()) {
         return ReportFailure(kNoName);
     }
-    const bool isLoaded = EqualsNoCase(name, Name());
-    if (EqualsNoCase(name, kSelf)) {
+    const bool isSelf = EqualsNoCase(name, kSelf);
+    const bool isLoaded = isSelf ? EqualsNoCase(Name(), kSelf) : name == Name();
+    if (isSelf) {
         Profile before = std::exchange(profile_, {});
         const int code = SaveProfile(kSelf);
         profile_ = isLoaded ? Profile() : std::move(before);

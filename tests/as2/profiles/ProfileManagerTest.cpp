@@ -96,6 +96,29 @@ TEST_F(ProfileManagerTest, ListsAndDeletesOnlyPartners) {
     EXPECT_EQ(folder_.Content("data/me.cfg"), "<MyInfo>\n</MyInfo>\n");
 }
 
+TEST_F(ProfileManagerTest, NoFieldOfOnePartnerIsSavedForAnother) {
+    const auto saved = [&](const std::string& name) {
+        manager_.Set(ID(URL), "http://b/");
+        EXPECT_EQ(Result(ID(DO_SAVE_PROFILE), name), "0");
+        return folder_.Content("data/" + name + "/partner.cfg").find("of A") != std::string::npos;
+    };
+    const auto load = [&] { ASSERT_EQ(Result(ID(DO_LOAD_PROFILE), "A"), "0"); };
+    manager_.Set(ID(EMAIL), "of A");
+    ASSERT_TRUE(saved("A"));
+    folder_.Put("data/damaged/partner.cfg", "<PartnerInfo><Email>of A</Email>");
+    for (const char* missing : {"new", "damaged"}) {
+        load();
+        EXPECT_EQ(manager_.Call(ID(DO_LOAD_PROFILE), missing), 606);
+        EXPECT_EQ(manager_.Text(ID(EMAIL)), "");
+        EXPECT_FALSE(saved(missing));
+    }
+    load();
+    EXPECT_EQ(Result(ID(DO_DELETE_PROFILE), "a"), "0");  // another one
+    EXPECT_EQ(manager_.Text(ID(EMAIL)), "of A");
+    EXPECT_EQ(Result(ID(DO_DELETE_PROFILE), "A"), "0");
+    EXPECT_FALSE(saved("B"));
+}
+
 TEST_F(ProfileManagerTest, FindsCertificatesInBytesAndFiles) {
     const auto loads = [&](int property) {
         return manager_.Text(property).find("CN=") != std::string::npos;

@@ -66,7 +66,8 @@ UsedComponent UsedAs2Receiver() {
 UsedComponent UsedAs2ProfileMgr() {
     return {
         .name = "AS2ProfileMgr",
-        .basics = {"DataDir={folder}/profiles", "Organization=", "Url="},
+        // There is none, and then no field either, as behind a load that has failed.
+        .basics = {"DataDir={folder}/profiles", "LoadProfile(self)"},
         .jobs = {{"save A", {"Organization=A", "Url=http://a.invalid", "SaveProfile(A)"}},
                  {"save and read B",
                   {"Organization=B", "Url=http://b.invalid", "SaveProfile(B)", "LoadProfile(B)"}},
