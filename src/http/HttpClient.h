@@ -58,6 +58,7 @@ public:
     [[nodiscard]] int Post(std::string_view url) { return RunAt(url, HttpAction::Post); }
 
     // --- The request. ---
+    // One that is refused leaves none.
     [[nodiscard]] int SetUrl(std::string_view text);
     // As it was set; after a redirect its target, though the next action starts from what was set.
     const char* GetUrl() const { return (movedTo_.IsEmpty() ? choices_.urlText : movedTo_).Data(); }
@@ -140,8 +141,8 @@ protected:
     // operation, also while they go on in the background.
     using Then = std::function<int(int code)>;
     [[nodiscard]] int RunAction(HttpAction action, Then then = {});
-    // For this operation alone, in place of the host's.
-    [[nodiscard]] int OrderUrl(std::string_view text);
+    // For this operation alone, in place of the host's. That of a stranger names no DOMAIN\user.
+    [[nodiscard]] int OrderUrl(std::string_view text, bool isByHost = false);
     HttpOrder& Choices() { return choices_; }
 
     void SetObserver(HttpObserver* observer) { observer_ = observer; }
@@ -270,7 +271,7 @@ private:
     void UseIPv6ForUrl(bool on);
 
     // HttpClientUrl.cpp
-    int PutUrl(std::string_view text, HttpOrder& order);
+    int PutUrl(std::string_view text, bool isByHost, HttpOrder& order);
     int ResolveUrl(std::string_view text, bool isRedirect, const HttpOrder& order,
                    ParsedUrl& parsed);
     int MoveTo(const ParsedUrl& target, bool replacesAccount);

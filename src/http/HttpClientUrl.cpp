@@ -1,4 +1,6 @@
 // Moving to a new URL, or to the target of a redirect.
+#include <algorithm>
+
 #include "http/HttpClient.h"
 #include "http/HttpText.h"
 #include "runtime/codec/Punycode.h"
@@ -16,8 +18,12 @@ bool IsUpgradeToTls(const HttpUrl& from, const HttpUrl& to) {
 
 int HttpClient::SetUrl(std::string_view text) {
     const SecretString copy(text);  // it may be the present one
-    RETURN_IF_ERROR(PutUrl(copy.View(), choices_));
     movedTo_.Wipe();
+    if (const int code = PutUrl(copy.View(), true, choices_); code != 0) {
+        choices_.urlText.Wipe();  // or the next message would go to the last server
+        choices_.url = {};
+        return code;
+    }
     isUrlNew_ = true;
     if (!IsBusy()) {
         UseIPv6ForUrl(choices_.url.HasIPv6Host());
@@ -25,9 +31,9 @@ int HttpClient::SetUrl(std::string_view text) {
     return 0;
 }
 
-int HttpClient::OrderUrl(std::string_view text) {
+int HttpClient::OrderUrl(std::string_view text, bool isByHost) {
     const HttpUrl before = order_.url;
-    RETURN_IF_ERROR(PutUrl(text, order_));
+    RETURN_IF_ERROR(PutUrl(text, isByHost, order_));
     if (!order_.url.HasOriginOf(before)) {
         server_.digest.Reset();
         CloseConnection();
@@ -35,7 +41,8 @@ int HttpClient::OrderUrl(std::string_view text) {
     return 0;
 }
 
-int HttpClient::PutUrl(std::string_view text, HttpOrder& order) {
+int HttpClient::PutUrl(std::string_view text, bool isByHost, HttpOrder& order) {
+    text = Trimmed(text);
     HttpAccount& account = order.serverAccount;
     if (text.empty()) {
         order.urlText.Wipe();
@@ -44,7 +51,9 @@ int HttpClient::PutUrl(std::string_view text, HttpOrder& order) {
         return account.Refresh();
     }
     ParsedUrl parsed;
-    RETURN_IF_ERROR(ResolveUrl(text, false, order, parsed));
+    SecretString unambiguous;
+    RETURN_IF_ERROR(isByHost ? EncodeDomain(text, unambiguous) : unambiguous.Replace(text));
+    RETURN_IF_ERROR(ResolveUrl(unambiguous.View(), false, order, parsed));
     RETURN_IF_ERROR(order.urlText.Replace(text));
     if (!parsed.url.HasServerOf(order.url) && !order.options.dontClearCookiesOnUrlChange) {
         order.cookies.Purge();
@@ -76,8 +85,9 @@ int HttpClient::ResolveUrl(std::string_view text, bool isRedirect, const HttpOrd
         RETURN_IF_ERROR(AppendIdnHostName(ascii, url.host, GetCodePage()));
         url.host = ascii.View();
     }
-    // Servers write blanks into a Location, and mean their code.
-    const bool isSafe = url.IsSafe() && (isRedirect || !HasBlankOrControl(url.path));
+    // Blanks in the path go as their code, as do those that servers write into a Location.
+    const auto isControl = [](char c) { return c != ' ' && IsBlankOrControl(c); };
+    const bool isSafe = url.IsSafe() && (isRedirect || std::ranges::none_of(url.path, isControl));
     return isSafe ? 0 : ReportFailure(kHttpBadRequest);
 }
 

@@ -30,6 +30,12 @@ std::size_t FindSchemeEnd(std::string_view text) {
     return at != text.npos && text[at] == ':' ? at : text.npos;
 }
 
+// Without the slashes, what looks like a scheme may be the user.
+std::size_t FindAuthority(std::string_view text) {
+    const std::size_t afterScheme = FindSchemeEnd(text) + 1;  // 0 without one
+    return text.substr(afterScheme).starts_with("//") ? afterScheme + 2 : 0;
+}
+
 // With its colon; 0 for anything else.
 int ReadPort(std::string_view text) {
     const std::string_view digits = text.substr(1);
@@ -146,6 +152,21 @@ ParsedUrl ParseUrl(std::string_view text, const HttpUrl& current, bool isRedirec
     return parsed;
 }
 
+int EncodeDomain(std::string_view text, ByteString& out) {
+    const std::size_t start = FindAuthority(text);
+    const std::string_view authority = text.substr(start, text.find_first_of("/?#", start) - start);
+    const std::string_view login = authority.substr(0, authority.rfind('@') + 1);
+    const std::size_t backslash = login.find_first_of("\\:");
+    const bool hasDomain = backslash != login.npos && backslash > 0 && login[backslash] == '\\' &&
+                           login.find_first_of(":@", backslash) > backslash + 1;
+    RETURN_IF_ERROR(out.Reserve(3 * std::ssize(text)));  // it holds a password
+    RETURN_IF_ERROR(out.Append(text.substr(0, start)));
+    for (const char& c : login) {
+        RETURN_IF_ERROR(out.Append(hasDomain && c == '\\' ? "%5C" : std::string_view(&c, 1)));
+    }
+    return out.Append(text.substr(start + login.size()));
+}
+
 int EncodeUrlPath(std::string& path, bool queryToo) {
     const std::size_t mark = path.find('?');
     ByteString encoded;
@@ -162,9 +183,7 @@ int EncodeUrlPath(std::string& path, bool queryToo) {
 
 std::string MaskUrlPassword(std::string_view text, char mask) {
     std::string masked(text);
-    const std::size_t afterScheme = FindSchemeEnd(text) + 1;  // 0 without one
-    // Without the slashes, what looks like a scheme may be the user.
-    const std::size_t start = text.substr(afterScheme).starts_with("//") ? afterScheme + 2 : 0;
+    const std::size_t start = FindAuthority(text);
     // A password may have signs that end the authority, and is not to be seen for that.
     const std::string_view authority = text.substr(start, text.find('/', start) - start);
     const std::size_t at = authority.rfind('@'), colon = authority.find(':');

@@ -4,6 +4,8 @@
 #include <string>
 #include <string_view>
 
+#include "runtime/ByteString.h"
+
 struct HttpUrl {
     std::string scheme = "http";
     std::string host;  // an IPv6 address has no brackets here
@@ -38,6 +40,10 @@ struct ParsedUrl {
 
 // What the text leaves empty comes from `current`. Only the target of a redirect may be relative.
 ParsedUrl ParseUrl(std::string_view text, const HttpUrl& current, bool isRedirect);
+
+// The URL with the backslash of http://DOMAIN\user:password@host/ as its code. In any other URL a
+// backslash ends the host.
+[[nodiscard]] int EncodeDomain(std::string_view text, ByteString& out);
 
 // Percent-encodes all but letters, digits and a few signs; "%" too.
 [[nodiscard]] int EncodeUrlPath(std::string& path, bool queryToo);

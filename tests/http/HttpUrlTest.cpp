@@ -38,14 +38,35 @@ TEST(HttpUrlTest, TakesUrlsAndRedirectsApart) {
     }
 }
 
-TEST(HttpUrlTest, WhatIsNoUrlIsRefusedAndChangesNothing) {
+// The next message is not to go to the last server.
+TEST(HttpUrlTest, WhatIsNoUrlIsRefusedAndLeavesNone) {
     TestClient client;
-    ASSERT_EQ(client.SetUrl("http://before:81/p"), 0);
-    for (const char* url : {"http://h:-1/", "http://h:0/", "http://h:65536/",
-                            "http://h:4294967376/", "http://h:80a/", "http://me:p#w@h/",
-                            "http://[::1]h/", "http://h /", "http://h/a b", "http://h/a\r\nB: c"}) {
+    for (const char* url :
+         {"http://h:-1/", "http://h:0/", "http://h:65536/", "http://h:4294967376/", "http://h:80a/",
+          "http://me:p#w@h/", "http://[::1]h/", "http://h /", "http://h/a\r\nB: c"}) {
+        ASSERT_EQ(client.SetUrl("http://before:81/p"), 0);
         EXPECT_EQ(client.SetUrl(url), 151) << url;
-        EXPECT_EQ(client.Url().AbsoluteTarget(), "http://before:81/p");
+        EXPECT_STREQ(client.GetUrl(), "");
+        EXPECT_EQ(client.DoAction(HttpAction::Get), 152);
+    }
+}
+
+TEST(HttpUrlTest, TheHostsOwnUrlMayHaveBlanksAndADomain) {
+    const struct {
+        const char *text, *target, *account = ":";
+    } kCases[] = {
+        {" http://h/a b?c d\r\n", "http://h/a%20b?c%20d"},
+        {"http://DOMAIN\\user:p\\w@h/", "http://h/", "DOMAIN\\user:p\\w"},
+        {"DOMAIN\\user@h/", "http://h/", "DOMAIN\\user:"},
+        {"http://known\\@stranger/", "http://known/\\@stranger/"},
+        {"http://known:80\\a@stranger/", "http://known/\\a@stranger/"},
+        {"http://known/\\a@stranger/", "http://known/\\a@stranger/"},
+    };
+    for (const auto& c : kCases) {
+        TestClient client;
+        EXPECT_EQ(client.SetUrl(c.text), 0) << c.text;
+        EXPECT_EQ(client.Url().AbsoluteTarget(), c.target);
+        EXPECT_EQ(client.GetUser() + (":" + std::string(client.GetPassword())), c.account);
     }
 }
 

@@ -98,7 +98,7 @@ int AS2Sender::ResumeRestartSet() {
         SecretString url;
         RETURN_IF_ERROR(set.ReadUrl(url));
         RETURN_IF_ERROR(SetForPartner(PartnerValue::Url, url.View()));
-        RETURN_IF_ERROR(OrderUrl(url.View()));
+        RETURN_IF_ERROR(OrderUrl(url.View(), true));
     }
     outgoing_->headers.insert(0, "Etag: \"" + name + "\"\r\n");
     return 0;
