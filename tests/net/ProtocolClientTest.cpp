@@ -82,6 +82,10 @@ TEST_F(ProtocolClientTest, AnInternationalNameIsSoughtInItsAsciiForm) {
     client.SetCodePage(1252);
     ASSERT_EQ(client.SetRemoteHost("m\xFCller.example"), 0);
     EXPECT_EQ(client.RemoteHostAsSet(), "xn--mller-kva.example");
+    // What is no name leads nowhere, and not to the last server.
+    client.SetCodePage(99999);
+    EXPECT_EQ(client.SetRemoteHost("m\xFCller.example"), 434);
+    EXPECT_EQ(client.RemoteHostAsSet(), "");
 }
 
 class OperationClient : public Recorded<ProtocolClient> {

@@ -59,8 +59,11 @@ int TcpSocket::SetRemoteHost(const char* text) {
     if (IsSocketOpen()) {
         return ReportFailure(kRemoteHostInUse);
     }
-    RETURN_IF_ERROR(StoreRemoteHost(ViewOf(text)));
     remoteAddress_.reset();
+    if (const int code = StoreRemoteHost(ViewOf(text)); code != 0) {
+        remoteHost_.clear();  // or the next connect would lead to the last server
+        return code;
+    }
     bypassesProxy_ = false;
     return UsesProxy() ? 0 : ResolveRemoteHost();
 }
