@@ -27,9 +27,7 @@ int Http1Exchange::SendBlock(std::string_view block, bool isLast) {
     }
     RETURN_IF_ERROR(SendAll(head_.View(), isChunked_ ? FrameChunks(block, isLast) : block));
     head_.Wipe();
-    if (isLast && client_.HasUnsentOutput()) {
-        RETURN_IF_ERROR(WaitToSend([&] { return !client_.HasUnsentOutput(); }));
-    }
+    RETURN_IF_ERROR(isLast ? WaitUntilSent() : 0);
     return ReportProgress(block.size(), PieceSize());
 }
 

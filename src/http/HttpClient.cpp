@@ -166,6 +166,7 @@ void HttpClient::CloseSocket(platform::CloseMode mode) {
     const bool hasEnded =
         GetSocket().HasEnded() || (tls != nullptr && tls->HasPeerSentCloseNotify());
     closedByPeer_ = hasEnded && !HasUnreadInput();
+    isOutputConfirmed_ = !HasUnsentOutput() && GetSocket().UnconfirmedBytes() == 0;
     TransferClient::CloseSocket(mode);
     http2_.reset();
     connectionHasLogin_ = false;
@@ -176,7 +177,7 @@ void HttpClient::CloseSocket(platform::CloseMode mode) {
 
 void HttpClient::OnDisconnected(int code) {
     if (exchange_ != nullptr) {
-        exchange_->OnClosed(code, closedByPeer_);
+        exchange_->OnClosed(code, closedByPeer_, isOutputConfirmed_);
     }
     TransferClient::OnDisconnected(code);
     ResumeWhenAnswered();

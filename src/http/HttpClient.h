@@ -346,7 +346,7 @@ private:
     std::uint64_t maskedConnection_ = 0;
     std::uint64_t keptConnection_ = 0;  // the serial of the last one that has carried a reply
     bool connectionHasLogin_ = false;   // it has carried the answer to a challenge of NTLM
-    bool closedByPeer_ = false;
+    bool closedByPeer_ = false, isOutputConfirmed_ = false;  // when the last one was closed
     std::optional<Action> action_;
     RequestBody body_;
     std::shared_ptr<Http2Connection> http2_;

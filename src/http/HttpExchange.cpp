@@ -120,6 +120,11 @@ void HttpExchange::Trace(std::string_view bytes) {
     }
 }
 
+int HttpExchange::WaitUntilSent() {
+    isOnItsWay_ = true;
+    return client_.HasUnsentOutput() ? WaitToSend([&] { return !client_.HasUnsentOutput(); }) : 0;
+}
+
 int HttpExchange::StopUpload(int code, std::string_view text) {
     uploadFailure_ = code;
     uploadFailureText_ = text;

@@ -30,8 +30,8 @@ public:
     bool Finish();
 
     void Receive(std::string_view bytes);
-    // `byPeer`: behind its last byte.
-    void OnClosed(int code, bool byPeer);
+    // `byPeer`: behind its last byte. `isConfirmed`: its system has all that was sent.
+    void OnClosed(int code, bool byPeer, bool isConfirmed);
 
     // Whether the request went out whole.
     bool IsSent() const { return isSent_; }
@@ -68,6 +68,8 @@ protected:
         RETURN_IF_ERROR(client_.FailWithLastError(code));
         return MustStopUpload() ? kUploadStopped : 0;
     }
+    // Behind the last byte of the request, which is on its way.
+    int WaitUntilSent();
     // Keeps a failure of the upload for the case that no reply explains it.
     int StopUpload(int code, std::string_view text);
     int StopUploadAfterSend(int code);
@@ -125,6 +127,7 @@ private:
     bool isUnheard_ = false;
 
     bool sendsBody_ = false;
+    bool isOnItsWay_ = false;  // the whole request
     bool isSent_ = false;
     bool isRefused_ = false;  // the reply wants no more of the body
     std::size_t pieceSize_ = 0;

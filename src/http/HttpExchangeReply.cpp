@@ -28,11 +28,13 @@ int HttpExchange::FailReply(int code, std::string_view text) {
     return isComplete_ ? code : Fail(code, text);
 }
 
-void HttpExchange::OnClosed(int code, bool byPeer) {
+void HttpExchange::OnClosed(int code, bool byPeer, bool isConfirmed) {
     if (IsOver()) {
         return;
     }
-    if (mayBeUnheard_ && (code == 0 ? byPeer : IsAbruptClose(code))) {
+    // Whoever has a whole message may have stored it, and would store its repetition too.
+    const bool mayBeTaken = sendsBody_ && isOnItsWay_ && isConfirmed;
+    if (mayBeUnheard_ && !mayBeTaken && (code == 0 ? byPeer : IsAbruptClose(code))) {
         isUnheard_ = true;
     } else if (code == 0 && byPeer && !isReceiving_ && EndsAtClose()) {
         isReceiving_ = true;

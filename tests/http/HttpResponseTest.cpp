@@ -239,12 +239,13 @@ TEST(HttpResponseTest, ConnectionIsKeptOnlyWhenItIsClean) {
 }
 
 // It closes as the next request sets out, which is then sent again: a partner would not get it.
-// Once it has begun to answer, nobody knows what it has done with it.
+// Once it has begun to answer, or has the whole body, nobody knows what it has done with it.
 TEST(HttpResponseTest, RequestOutlivesTheEndOfAKeptConnection) {
     const struct {
         std::string answer;
         bool isRepeated;
     } kCases[] = {{kClose, true}, {"HTTP/1.1 2" + kClose, false}};
+    const std::string body(8 << 20, 'b');  // more than the server's system takes for it
     for (const HttpAction action : {HttpAction::Get, HttpAction::Post}) {
         for (const int timeout : {peers::kPatienceSeconds, -1}) {
             for (const auto& [answer, isRepeated] : kCases) {
@@ -254,7 +255,7 @@ TEST(HttpResponseTest, RequestOutlivesTheEndOfAKeptConnection) {
                 client.Set("KeepAlive=True");
                 ASSERT_EQ(client.Get(server.Url()), 0);
                 client.SetTimeout(timeout, true);
-                ASSERT_EQ(client.SetPostData(std::string(100000, 'b')), 0);
+                ASSERT_EQ(client.SetPostData(body), 0);
                 client.Run(action, server.Url());
                 ASSERT_TRUE(
                     peers::WaitUntil([&] { return client.DoEvents() == 0 && !client.IsBusy(); }));
@@ -262,10 +263,19 @@ TEST(HttpResponseTest, RequestOutlivesTheEndOfAKeptConnection) {
                 EXPECT_EQ(server.Connections(), isRepeated ? 2 : 1);
                 EXPECT_EQ(client.endedActions.back() == 0, isRepeated);
                 if (isRepeated && action == HttpAction::Post) {
-                    EXPECT_EQ(BodyOf(server.Request(2)).size(), 100000u);
+                    EXPECT_EQ(BodyOf(server.Request(2)).size(), body.size());
                 }
             }
         }
+    }
+    for (const std::string& order : {std::string("order"), body}) {
+        ReplyServer taking({Reply("200 OK"), std::string(ReplyServer::kTaken), Reply("200 OK")});
+        TestClient client;
+        client.Set("KeepAlive=True");
+        ASSERT_EQ(client.Get(taking.Url()), 0);
+        ASSERT_EQ(client.SetPostData(order), 0);
+        EXPECT_EQ(client.Run(HttpAction::Post, taking.Url()), "10057 Connection closed.");
+        EXPECT_EQ(taking.RequestCount(), 2u);
     }
     ReplyServer server({kClose, Reply("200 OK")});
     TestClient client;

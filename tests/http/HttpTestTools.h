@@ -115,6 +115,7 @@ inline std::string Reply(const std::string& status, const std::string& headers =
 class ReplyServer {
 public:
     static constexpr std::string_view kClose = "<close>";  // behind a reply
+    static constexpr std::string_view kTaken = "<taken>";  // closes behind the body, without one
     static constexpr std::string_view kEarly = "<early>";  // before one: the body is read after it
 
     explicit ReplyServer(std::vector<std::string> replies) : replies_(std::move(replies)) {}
@@ -156,12 +157,14 @@ private:
                 return;
             }
             std::string_view reply = replies_[next_++];
-            closes = reply.ends_with(kClose);
-            reply.remove_suffix(closes ? kClose.size() : 0);
+            const bool isTaken = reply == kTaken;
+            closes = reply.ends_with(kClose) || isTaken;
+            reply.remove_suffix(isTaken ? kTaken.size() : closes ? kClose.size() : 0);
             if (reply.starts_with(kEarly)) {
                 client.Send(std::exchange(reply, {}).substr(kEarly.size()));
             }
-            const std::string body = closes && reply.empty() ? "" : ReadBody(client, head);
+            const bool readsBody = isTaken || !closes || !reply.empty();
+            const std::string body = readsBody ? ReadBody(client, head) : "";
             {
                 const std::lock_guard lock(mutex_);
                 requests_.push_back(head + body);

@@ -75,9 +75,7 @@ int Http2Exchange::SendBlock(std::string_view block, bool isLast) {
         } while (!block.empty());
     }
     RETURN_IF_ERROR(Flush());
-    return isLast && client_.HasUnsentOutput()
-               ? WaitToSend([&] { return !client_.HasUnsentOutput(); })
-               : 0;
+    return isLast ? WaitUntilSent() : 0;
 }
 
 int Http2Exchange::SendWhatIsAllowed(std::string_view& block, bool isLast) {
