@@ -14,16 +14,17 @@ void HttpClient::SetAuthScheme(int number) {
         account.DropAuthorization();
     }
     account.scheme = scheme;
+    account.left.scheme = false;
     choices_.options.keepAlive |= account.UsesTokens();
 }
 
 int HttpClient::SetUser(std::string_view text) {
-    choices_.serverAccount.user = text;
+    choices_.serverAccount.SetUser(text);
     return choices_.serverAccount.Refresh();
 }
 
 int HttpClient::SetPassword(std::string_view text) {
-    RETURN_IF_ERROR(choices_.serverAccount.password.Replace(text));
+    RETURN_IF_ERROR(choices_.serverAccount.SetPassword(text));
     return choices_.serverAccount.Refresh();
 }
 
@@ -32,6 +33,7 @@ int HttpClient::SetAuthorization(std::string_view text) {
     if (!account.IsSetByHost()) {
         account.scheme = AuthScheme::Proprietary;
     }
+    account.left.scheme = false;
     return account.authorization.Replace(text);
 }
 

@@ -45,19 +45,21 @@ int HttpClient::PutUrl(std::string_view text, bool isByHost, HttpOrder& order) {
     text = Trimmed(text);
     HttpAccount& account = order.serverAccount;
     if (text.empty()) {
+        RETURN_IF_ERROR(account.MoveTo({}));
         order.urlText.Wipe();
         order.url = {};
         account.ClearAccount();
         return account.Refresh();
     }
-    ParsedUrl parsed;
     SecretString unambiguous;
     RETURN_IF_ERROR(isByHost ? EncodeDomain(text, unambiguous) : unambiguous.Replace(text));
+    ParsedUrl parsed;
     RETURN_IF_ERROR(ResolveUrl(unambiguous.View(), false, order, parsed));
     RETURN_IF_ERROR(order.urlText.Replace(text));
     if (!parsed.url.HasServerOf(order.url) && !order.options.dontClearCookiesOnUrlChange) {
         order.cookies.Purge();
     }
+    RETURN_IF_ERROR(account.MoveTo(parsed.url));
     order.url = parsed.url;
     if (order.usesSystemProxy) {
         order.TakeSystemProxy();

@@ -29,14 +29,45 @@ const char* AuthSchemeName(AuthScheme scheme) {
 }
 
 void HttpAccount::ClearAccount() {
-    user.clear();
+    SetUser("");
     password.Wipe();
+    left.password = false;
+}
+
+void HttpAccount::SetUser(std::string_view text) {
+    user = text;
+    left.user = false;
+}
+
+int HttpAccount::SetPassword(std::string_view text) {
+    left.password = false;
+    return password.Replace(text);
+}
+
+// Without an account, NTLM and Negotiate would log in as the user of the process.
+int HttpAccount::MoveTo(const HttpUrl& next) {
+    if (!(left.scheme || left.user || left.password) || next.HasServerOf(left.server)) {
+        return 0;
+    }
+    if (left.scheme && (IsSetByHost() || (left.user && left.password))) {
+        scheme = AuthScheme::Basic;
+        authorization.Wipe();
+    }
+    if (left.user) {
+        user.clear();
+    }
+    if (left.password) {
+        password.Wipe();
+    }
+    left = {};
+    return Refresh();
 }
 
 int HttpAccount::TakeFromUrl(std::string_view userText, std::string_view passwordText) {
     SecretString userName;
     RETURN_IF_ERROR(DecodePercents(userText, userName));
-    user = userName.View();
+    SetUser(userName.View());
+    left.password = false;
     return DecodePercents(passwordText, password);
 }
 

@@ -9,6 +9,7 @@
 
 #include "auth/AuthTokenProvider.h"
 #include "auth/DigestAuthState.h"
+#include "http/HttpUrl.h"
 #include "runtime/CopiedSecret.h"
 
 // Other numbers are stored too, and build nothing.
@@ -40,6 +41,11 @@ struct HttpAccount {
     CopiedSecret password;
     CopiedSecret authorization;
     bool isStale = false;  // an action must build the value first
+    // What a reset has left for that server alone, and the host has not written since.
+    struct {
+        HttpUrl server;
+        bool scheme = false, user = false, password = false;
+    } left;
 
     bool HasAccount() const { return !user.empty() || !password.IsEmpty(); }
     // Whether the login belongs to one connection and takes tokens.
@@ -56,6 +62,10 @@ struct HttpAccount {
                (!IsSetByHost() || authorization.Equals(other.authorization.View()));
     }
     void ClearAccount();
+    void SetUser(std::string_view text);
+    [[nodiscard]] int SetPassword(std::string_view text);
+    // Before the URL becomes that one.
+    [[nodiscard]] int MoveTo(const HttpUrl& next);
     // They may be percent-encoded.
     [[nodiscard]] int TakeFromUrl(std::string_view userText, std::string_view passwordText);
     // The value is empty until it is built again.

@@ -199,7 +199,7 @@ int AS2Sender::ResetMessage() {
     return options_.mdnOptions.AppendAll({kSignedReceiptOptions, "sha-256, sha1"});
 }
 
-// What says how to reach the partner stays, with the login that its URL names.
+// What says how to reach the partner stays: the URL, and the login for that server.
 int AS2Sender::ResetHttpClient() {
     CertStore own;
     RETURN_IF_ERROR(own.CopyFrom(Certificates()));
@@ -212,7 +212,8 @@ int AS2Sender::ResetHttpClient() {
     choices.options.maxTransferredData = kMostReceiptBytes;
     choices.request = {};
     choices.proxyAccount = before.proxyAccount;
-    choices.options.keepAlive = before.proxyAccount.scheme == AuthScheme::Ntlm;
+    choices.options.keepAlive =
+        before.proxyAccount.scheme == AuthScheme::Ntlm || before.serverAccount.UsesTokens();
     choices.proxyServer = before.proxyServer;
     choices.proxyPort = before.proxyPort;
     choices.proxySslMode = before.proxySslMode;
@@ -222,7 +223,11 @@ int AS2Sender::ResetHttpClient() {
     ProxyExceptionsList() = exceptions;
     Tls().acceptedCertificate = accepted;
     RETURN_IF_ERROR(Certificates().CopyFrom(own));
-    return SetUrl(before.urlText.View());
+    RETURN_IF_ERROR(SetUrl(before.urlText.View()));
+    choices.serverAccount = before.serverAccount;
+    const bool hasServer = !before.url.host.empty();
+    choices.serverAccount.left = {before.url, hasServer, hasServer, hasServer};
+    return 0;
 }
 
 // --- The log and TLS ---

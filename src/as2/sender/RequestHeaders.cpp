@@ -35,10 +35,10 @@ constexpr std::string_view kReservedNames[] = {"Accept",
                                                "Message-Id",
                                                "Disposition-Notification-To",
                                                "Disposition-Notification-Options",
-                                               "Receipt-Delivery-Option"};
+                                               "Receipt-Delivery-Option",
+                                               "Content-Length"};
 // A second one of these would let two readers see two messages.
-constexpr std::string_view kRefusedNames[] = {"Content-Type", "Content-Length",
-                                              "Transfer-Encoding"};
+constexpr std::string_view kRefusedNames[] = {"Content-Type", "Transfer-Encoding"};
 
 const std::string* FindCustomValue(const SenderOptions& options, std::string_view name) {
     const auto found = std::ranges::find_if(options.customHeaders, [&](const CustomHeader& header) {

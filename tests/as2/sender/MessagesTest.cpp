@@ -197,11 +197,46 @@ TEST_F(MessagesTest, HeadersOfTheHostReplaceOursOrAreRefused) {
         EXPECT_EQ(std::distance(std::sregex_iterator(head.begin(), head.end(), line), {}), 1)
             << head;
     }
-    for (const char* name : {"content-type", "Content-Length", "Transfer-Encoding"}) {
+    for (const char* name : {"content-type", "Transfer-Encoding"}) {
         SenderHost refused(partner_.Url());
         refused.SetHeader(name, "1");
         EXPECT_EQ(refused.Call(SENDER(DO_POST)), 651) << name;
     }
+    SenderHost counting(partner_.Url());
+    counting.SetHeader("Content-Length", "1");  // ours stands
+    EXPECT_EQ(counting.Post(), "0");
+    EXPECT_EQ(partner_.Part(), "ISA*00~");
+}
+
+TEST_F(MessagesTest, AResetKeepsTheLoginForItsServer) {
+    partner::Server other;
+    ASSERT_TRUE(other.Start());
+    const auto login = [&](const std::vector<std::string>& before,
+                           const std::vector<std::string>& behind, partner::Server& next) {
+        SenderHost sender(partner_.Url());
+        sender.Configure(before);
+        EXPECT_EQ(sender.Do(SENDER(DO_RESET)), "0");
+        sender.Configure(behind);
+        if (&next != &partner_) {
+            EXPECT_EQ(sender.Set(SENDER(URL), "http:// refused/"), 151);
+            sender.Set(SENDER(URL), next.Url());
+        }
+        sender.Set(SENDER(AS2_FROM), "us");
+        sender.Set(SENDER(AS2_TO), "partner");
+        sender.SetBytes(SENDER(EDI_DATA), "ISA*00~");
+        EXPECT_EQ(sender.Post(), "0");
+        const std::string headers = next.Request().headers;
+        const std::size_t at = headers.find("Authorization: ");
+        return at == headers.npos ? "" : headers.substr(at + 15, headers.find('\r', at) - at - 15);
+    };
+    const std::vector<std::string> basic = {"User=a", "Password=b"},
+                                   token = {"Authorization=Bearer x"};
+    EXPECT_EQ(login(basic, {}, partner_), "Basic YTpi");
+    EXPECT_EQ(login(token, {}, partner_), "Bearer x");
+    EXPECT_EQ(login(basic, {}, other), "");
+    EXPECT_EQ(login(token, {}, other), "");
+    EXPECT_EQ(login(basic, basic, other), "Basic YTpi");
+    EXPECT_EQ(login(basic, {"User=c"}, other), "Basic Yzo=");
 }
 
 TEST_F(MessagesTest, NothingLeavesWithAFlaw) {
