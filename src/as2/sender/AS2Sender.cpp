@@ -183,6 +183,8 @@ int AS2Sender::ResetMessage() {
     options_.includeHeaders = true;
     ownProfile_.Wipe();
     partnerProfile_.Wipe();
+    partnerLogin_.reset();
+    isPartnerRefused_ = false;
     profileSigner_.DropProfile();
     profileRecipient_.DropProfile();
 

@@ -67,6 +67,7 @@ public:
     [[nodiscard]] int SetByHost(const char* text) {
         beforePartner_.erase(kValue);
         beforeShown_.erase(kValue);
+        isPartnerRefused_ &= kValue != PartnerValue::As2To;
         isCipherReset_ &= kValue != PartnerValue::EncryptionAlgorithm;
         return WriteValue(kValue, ViewOf(text));
     }
@@ -140,7 +141,7 @@ private:
     void OnServerCertificate(const PeerCertificate& certificate, bool& accept) override;
 
     // AS2SenderBuilding.cpp
-    void BeginMessage();
+    int BeginMessage();
     int BuildRequest(CemKind exchange, bool logsRequest);
     int StartRequest();
     bool HasRecipient() const {
@@ -194,6 +195,7 @@ private:
     void LogVerification(const ReceiptExpectation& expected);
 
     // AS2SenderProfiles.cpp
+    int TakeProfile(const char* text);
     int ApplyProfiles();
     int ApplyCertificates(const PartnerPlan& plan);
     int PutBackPartner();
@@ -223,6 +225,14 @@ private:
 
     SecretString ownProfile_, partnerProfile_;
     std::map<PartnerValue, std::string> beforePartner_;
+    // The login, before the partner's URL came and behind it: that may name an account.
+    struct PartnerLogin {
+        HttpAccount before, after;
+    };
+    std::optional<PartnerLogin> partnerLogin_;
+    // The last profile has failed, and the host has named no partner since: whatever is left, no
+    // message goes anywhere.
+    bool isPartnerRefused_ = false;
     // What a receipt or a restart set hides until the next message.
     std::map<PartnerValue, std::string> beforeShown_;
     CertificateSlot secondReceiptSigner_;

@@ -48,7 +48,7 @@ std::string OnWith(bool isOn, std::string_view algorithm) {
 }  // namespace
 
 // Nothing of the last message may pass for this one's.
-void AS2Sender::BeginMessage() {
+int AS2Sender::BeginMessage() {
     outgoing_ = std::make_unique<Outgoing>(*this);
     PutBackShown();
     debugInfo_.Clear();
@@ -58,6 +58,7 @@ void AS2Sender::BeginMessage() {
     receipt.headerIndex = headerIndex;
     receiptSignerCert.ForgetSigner();
     Order().request.contentType.clear();
+    return isPartnerRefused_ ? ReportFailure(kNoAs2To) : 0;
 }
 
 int AS2Sender::BuildRequest(CemKind exchange, bool logsRequest) {

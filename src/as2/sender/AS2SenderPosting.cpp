@@ -24,7 +24,7 @@ std::string_view DescribeOutcome(const ReceiptExpectation& expected) {
 template <class Work>
 int AS2Sender::RunMessage(Work work) {
     return RunExclusively([&] {
-        BeginMessage();
+        RETURN_IF_ERROR(BeginMessage());
         return work();
     });
 }

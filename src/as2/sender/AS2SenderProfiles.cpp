@@ -1,11 +1,28 @@
 // Profiles, and the values that they set for one partner and put back for the next.
 #include <algorithm>
+#include <utility>
 
 #include "as2/sender/AS2Sender.h"
 #include "as2/sender/VerificationData.h"
 #include "runtime/io/FileHelpers.h"
 
+// A failure leaves no partner: the next message is not for the last one.
 int AS2Sender::LoadProfile(const char* text) {
+    // Also when memory runs out in between, no message may go to the last partner.
+    const bool wasRefused = std::exchange(isPartnerRefused_, true);
+    const int code = TakeProfile(text);
+    if (code == 0) {
+        isPartnerRefused_ = wasRefused && (ownProfile_.IsEmpty() || partnerProfile_.IsEmpty());
+        return 0;
+    }
+    const std::string failure = LastErrorText();
+    partnerProfile_.Wipe();
+    (void)PutBackPartner();  // the first failure is the one to tell
+    as2To.Clear();
+    return ReportFailure(code, failure);
+}
+
+int AS2Sender::TakeProfile(const char* text) {
     ProfileStore profile;
     RETURN_IF_ERROR(ReportResultOf(*this, profile, profile.SetProfileAggregate(text)));
     SecretString& kept = profile.Name() == ProfileStore::kSelf ? ownProfile_ : partnerProfile_;
@@ -17,23 +34,13 @@ int AS2Sender::ApplyProfiles() {
     RETURN_IF_ERROR(PutBackPartner());
     PartnerPlan plan(*this);
     RETURN_IF_ERROR(plan.Make(ownProfile_.Data(), partnerProfile_.Data(), !mdnTo.IsEmpty()));
-    int code = ApplyCertificates(plan);
     for (const auto& [value, text] : plan.values) {
-        code = code != 0 ? code : SetForPartner(value, text);
+        RETURN_IF_ERROR(SetForPartner(value, text));
     }
-    if (code != 0) {
-        const std::string text = LastErrorText();
-        (void)PutBackPartner();  // the first failure is the one to tell
-        return ReportFailure(code, text);
-    }
-    return 0;
+    return ApplyCertificates(plan);
 }
 
 int AS2Sender::ApplyCertificates(const PartnerPlan& plan) {
-    if (plan.tlsClient != nullptr) {
-        RETURN_IF_ERROR(SetStoreTypeChecked(static_cast<int>(plan.tlsClient->GetCertStoreType())));
-        RETURN_IF_ERROR(Certificates().CopyFrom(plan.tlsClient->Store()));
-    }
     const auto take = [&](CertificateSlot& slot, const CertManager* certificate) {
         return certificate == nullptr
                    ? 0
@@ -44,12 +51,17 @@ int AS2Sender::ApplyCertificates(const PartnerPlan& plan) {
     RETURN_IF_ERROR(
         take(options_.receiptSignerCertType == 1 ? secondReceiptSigner_ : receiptSignerCert,
              plan.receiptSigner));
-    if (plan.tlsServer == nullptr) {
+    if (plan.tlsServer != nullptr) {
+        ByteString der;
+        RETURN_IF_ERROR(plan.tlsServer->Store().GetEncodedDer(der));
+        RETURN_IF_ERROR(SetForPartner(AcceptedServerCertSlot(), der.View()));
+    }
+    if (plan.tlsClient == nullptr) {
         return 0;
     }
-    ByteString der;
-    RETURN_IF_ERROR(plan.tlsServer->Store().GetEncodedDer(der));
-    return SetForPartner(AcceptedServerCertSlot(), der.View());
+    // Last, since nothing puts back our own.
+    RETURN_IF_ERROR(SetStoreTypeChecked(static_cast<int>(plan.tlsClient->GetCertStoreType())));
+    return Certificates().CopyFrom(plan.tlsClient->Store());
 }
 
 // A receipt shows names that nobody has signed: no message may go to them.
@@ -81,17 +93,28 @@ int AS2Sender::PutBackPartner() {
          {&profileSigner_, &profileRecipient_, &receiptSignerCert, &secondReceiptSigner_}) {
         slot->DropProfile();
     }
+    HttpAccount& login = Choices().serverAccount;
+    const HttpAccount before =
+        partnerLogin_ && login.IsSameAs(partnerLogin_->after) ? partnerLogin_->before : login;
+    partnerLogin_.reset();
     int result = 0;
     for (const auto& [value, text] : std::exchange(beforePartner_, {})) {
         const int code = WriteValue(value, text);
         result = code != 0 ? code : result;
     }
+    login = before;  // the URL may have changed it
     return result;
 }
 
 int AS2Sender::SetForPartner(PartnerValue value, std::string_view text) {
     beforePartner_.try_emplace(value, ReadValue(value));
-    return WriteValue(value, text);
+    if (value != PartnerValue::Url) {
+        return WriteValue(value, text);
+    }
+    const HttpAccount before = Choices().serverAccount;
+    RETURN_IF_ERROR(WriteValue(value, text));
+    partnerLogin_ = {before, Choices().serverAccount};
+    return 0;
 }
 
 PartnerValue AS2Sender::AcceptedServerCertSlot() const {

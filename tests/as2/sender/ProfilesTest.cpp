@@ -114,6 +114,62 @@ TEST_F(ProfilesTest, AProfileWithAGapLeavesNoPartner) {
     EXPECT_EQ(sender_.Call(SENDER(DO_LOAD_PROFILE), "<Other/>"), 607);
 }
 
+TEST_F(ProfilesTest, BehindAProfileThatFailsNoMessageGoesAnywhere) {
+    const std::string unsignedReceipts = Field("RequestMDNSigned", "false");
+    const auto named = [&](const std::string& name) {
+        return Partner(name, unsignedReceipts + Field("Url", partner_.Url({}, "/" + name)));
+    };
+    const std::string incomplete = Partner("bad", Field("OptionEncrypt", "true"));
+    const std::string damaged = named("bad").substr(0, 60);
+    for (const std::string& bad : {incomplete, damaged}) {
+        SenderHost sender(partner_.Url({}, "/host"));
+        const auto load = [&](const std::string& text) {
+            return sender.Call(SENDER(DO_LOAD_PROFILE), text);
+        };
+        const auto pathOfPost = [&] {
+            const std::string result = sender.Post();
+            return result == "0" ? partner_.Request()["path"] : result;
+        };
+        sender.Set(SENDER(MDN_TO), "");
+        load(bad);
+        load(Own());  // which may fail for that partner, and counts all the same
+        ASSERT_EQ(load(named("a")), 0);
+        EXPECT_EQ(pathOfPost(), "/a");
+        const partner::Message receipt = partner_.Receipt();
+        EXPECT_NE(load(bad), 0);
+        EXPECT_EQ(pathOfPost(), "651 You must set AS2To before posting.");
+        // Neither our own profile nor the names in a receipt stand for a partner.
+        EXPECT_EQ(load(Own()), 0);
+        sender.SetBytes(SENDER(MDN_RECEIPT_CONTENT), receipt.body);
+        sender.Set(SENDER(MDN_RECEIPT_HEADERS), receipt.headers + "AS2-From: a\r\nAS2-To: us\r\n");
+        EXPECT_EQ(pathOfPost(), "651 You must set AS2To before posting.");
+        EXPECT_EQ(load(named("b")), 0);
+        EXPECT_EQ(pathOfPost(), "/b");
+        EXPECT_NE(load(bad), 0);
+        sender.Set(SENDER(AS2_TO), "another");
+        EXPECT_EQ(pathOfPost(), "/host");
+    }
+}
+
+TEST_F(ProfilesTest, ALoginInAPartnersUrlGoesToNoOther) {
+    const auto loginAt = [&](const std::string& account) {
+        std::string url = partner_.Url();
+        url.insert(url.find("//") + 2, account);
+        EXPECT_EQ(Load(Partner("p", Field("RequestMDNSigned", "0") + Field("Url", url))), "0");
+        EXPECT_EQ(sender_.Post(), "0");
+        const std::string headers = partner_.Request().headers;
+        const std::size_t at = headers.find("Basic ");
+        return at == headers.npos ? "" : headers.substr(at, headers.find('\r', at) - at);
+    };
+    for (const char* ownUrl : {"", "http://host.invalid/"}) {
+        sender_.Set(SENDER(URL), ownUrl);
+        sender_.Configure({"User=we", "Password=w"});
+        ASSERT_EQ(Load(Own()), "0");
+        EXPECT_EQ(loginAt("a:b@"), "Basic YTpi");
+        EXPECT_EQ(loginAt(""), "Basic d2U6dw==");
+    }
+}
+
 TEST_F(ProfilesTest, PasswordsOfTheCodePageOpenTheKeysOfAllRoles) {
     const std::string password = "Schl\xF8", pfx = folder_.At("us.pfx");
     peers::Run({{"openssl", "pkcs12", "-export", "-passout", "pass:Schlř", "-in",
