@@ -47,11 +47,17 @@ int AS2Receiver::SetRequestData(std::string_view bytes) {
     if (request_.wasRead) {
         StartNewRequest();
     }
+    // What was written last is read. An empty value only removes itself, while the file is unread.
+    if (!bytes.empty() || hasReadFile_) {
+        options_.requestFile.clear();
+    }
     request_.status = processing_status::kNothingProcessed;
     if (code != 0) {
         return ReportFailure(code, "Can not init request.");
     }
-    body_ = std::make_unique<IncomingBody>(requestData_.View());
+    if (options_.requestFile.empty()) {
+        body_ = std::make_unique<IncomingBody>(requestData_.View());
+    }
     return 0;
 }
 
@@ -62,6 +68,7 @@ int AS2Receiver::SetRequestFile(std::string_view path) {
     if (replacesBody) {
         body_.reset();
         if (request_.wasRead) {
+    hasReadFile_ = false;
             StartNewRequest();
         }
     }
@@ -73,6 +80,7 @@ int AS2Receiver::OpenRequestFile() {
     ByteString path;
     if (PathToUtf8(options_.requestFile, GetCodePage(), path) == 0 &&
         body_->OpenFile(path.View())) {
+    hasReadFile_ = true;
         return 0;
     }
     const std::string cause = FileCauseInBrackets();

@@ -174,6 +174,7 @@ private:
     BeforeProfile beforeProfile_;
 
     ByteString requestData_;
+    bool hasReadFile_ = false;            // the one that "RequestFile" names
     std::unique_ptr<IncomingBody> body_;  // null between requests
     RequestHeaderList headers_;
     bool headersCameWithBody_ = false;  // and go with it; else they are the host's

@@ -60,6 +60,30 @@ TEST(RequestsTest, AFileIsReadOnceOrAgainAndNeverKeepsItsHeadersAsPayload) {
     }
 }
 
+TEST(RequestsTest, TheRequestThatWasWrittenLastIsRead) {
+    ReceiverHost receiver;
+    const std::string file = receiver.folder.Put("request", PlainRequest("of the file"));
+    const auto read = [&](bool reads) {
+        EXPECT_TRUE(!reads || receiver.Call(RECEIVER(DO_READ_REQUEST)) == 0);
+        EXPECT_EQ(receiver.Call(RECEIVER(DO_PROCESS_REQUEST)), 0) << receiver.LastError();
+        return receiver.Bytes(RECEIVER(EDI_DATA));
+    };
+    for (const bool reads : {true, false}) {
+        receiver.Config("RequestFile=" + file);
+        receiver.SetBytes(RECEIVER(REQUEST), "");  // only removes itself
+        EXPECT_EQ(read(reads), "of the file");
+        receiver.SetBytes(RECEIVER(REQUEST), PlainRequest("in memory"));
+        EXPECT_EQ(read(reads), "in memory");
+        receiver.Config("RequestFile=" + file);
+        EXPECT_EQ(read(reads), "of the file");
+        // The next message has no payload.
+        receiver.Set(RECEIVER(REQUEST_HEADERS_STRING), "AS2-From: a\r\nAS2-To: us\r\n");
+        receiver.SetBytes(RECEIVER(REQUEST), "");
+        EXPECT_EQ(read(reads), "");
+        receiver.SetNumber(RECEIVER(REQUEST_HEADER_COUNT), 0);
+    }
+}
+
 TEST(RequestsTest, HeadersOfTheBytesGoWithThemAndThoseOfTheHostStay) {
     ReceiverHost receiver;
     // Read, but never parsed.
