@@ -6,6 +6,7 @@
 #include "as2/As2Text.h"
 #include "as2/BlockReading.h"
 #include "as2/receiver/payload/PayloadNames.h"
+#include "runtime/codec/Escapes.h"
 #include "runtime/io/FileHelpers.h"
 #include "runtime/text/TextHelpers.h"
 
@@ -22,6 +23,24 @@ std::optional<std::uint64_t> ReadLength(std::string_view text) {
     text.remove_prefix(std::min(text.find_first_not_of('0'), text.size() - 1));
     std::uint64_t value = 0;
     return text.size() <= 18 && ParseDecimalU64(text, value) ? value : kBeyondAnyFile;
+}
+
+// Two tags never give one name: the bytes of two messages would be mixed.
+std::string NameOf(std::string_view etag) {
+    std::string_view tag = WithoutAngleBrackets(etag);
+    if (tag.size() >= 2 && tag.starts_with('"') && tag.ends_with('"')) {
+        tag = tag.substr(1, tag.size() - 2);
+    }
+    std::string name;
+    for (const char c : tag) {
+        if (IsAsciiLetter(c) || IsAsciiDigit(c) || c == '_' || c == '-') {
+            name += c;
+        } else {
+            char escape[3];
+            name.append(escape, WriteEscape('%', c, escape));
+        }
+    }
+    return name;
 }
 
 }  // namespace
@@ -52,11 +71,9 @@ std::uint64_t ContentRange::WholeLength(std::string_view contentLength) const {
 }
 
 RestartFile::RestartFile(std::string_view folder, std::string_view etag, std::uint32_t codePage)
-    : folder_(folder), codePage_(codePage) {
-    ByteString name;
-    const bool hasName = SanitizeFileNameText(WithoutAngleBrackets(etag), false, name) == 0;
-    path_ = payload_names::InFolder(folder, hasName ? name.View() : "");  // which cannot be opened
-}
+    : folder_(folder),
+      path_(payload_names::InFolder(folder, NameOf(etag))),  // without a name it cannot be opened
+      codePage_(codePage) {}
 
 bool RestartFile::OpenAt(std::int64_t offset, File& file) const {
     ByteString path;

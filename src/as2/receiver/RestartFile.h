@@ -24,7 +24,8 @@ class RestartFile {
 public:
     static constexpr int kNotOpened = 775;
 
-    // Both are texts of the code page. The name keeps only letters, digits, "_" and "-" of the tag.
+    // Both are texts of the code page. The file bears the name of the tag, in which all but
+    // letters, digits, "_" and "-" is percent-encoded.
     RestartFile(std::string_view folder, std::string_view etag, std::uint32_t codePage);
 
     const std::string& Path() const { return path_; }

@@ -213,15 +213,29 @@ TEST(StoringTest, PiecesAreJoinedWithoutHolesOrOldTails) {
                       piece, "Etag: <../a.b/c>\r\nContent-Range: " + std::string(range) + "\r\n")),
                   code);
         EXPECT_EQ(receiver.Status(), code == 775 ? 0x800 : code == 732 ? 4 : 0);
-        EXPECT_EQ(FilesIn(receiver.folder.At("restart")), (file ? Files{{"abc", file}} : Files()));
+        EXPECT_EQ(FilesIn(receiver.folder.At("restart")),
+                  (file ? Files{{"%2E%2E%2Fa%2Eb%2Fc", file}} : Files()));
         EXPECT_EQ(receiver.Stored(), (code == 0 ? Files{{"order.edi", file}} : Files()));
     }
-    EXPECT_EQ(receiver.Config("RequestFile"), receiver.folder.At("restart/abc"));
+    EXPECT_EQ(receiver.Config("RequestFile"), receiver.folder.At("restart/%2E%2E%2Fa%2Eb%2Fc"));
     // The last piece alone, and the request behind a restart.
     EXPECT_EQ(receiver.Process(PlainRequest("89", "Content-Range: bytes 8-9/10\r\n", "<2>")), 732);
     EXPECT_EQ(receiver.Process(PlainRequest("23456789", "Content-Range: bytes 2-9/*\r\n", "<2>")),
               732);
     EXPECT_EQ(receiver.Config("RequestFile"), "");
+}
+
+TEST(StoringTest, EveryEtagHasAFileOfItsOwn) {
+    ReceiverHost receiver;
+    receiver.Set(RECEIVER(RESTART_DIRECTORY), receiver.folder.At("restart"));
+    for (const char* tag : {"1.23", "12.3", "\"12_-3a\"", "%2E", "."}) {
+        EXPECT_EQ(receiver.Process(PlainRequest(tag, "Etag: " + std::string(tag) + "\r\n")), 0);
+    }
+    EXPECT_EQ(FilesIn(receiver.folder.At("restart")), (Files{{"1%2E23", "1.23"},
+                                                             {"12%2E3", "12.3"},
+                                                             {"12_-3a", "\"12_-3a\""},
+                                                             {"%252E", "%2E"},
+                                                             {"%2E", "."}}));
 }
 
 TEST(StoringTest, ANewPostLeavesTheFileThatAnotherRequestStillReads) {
