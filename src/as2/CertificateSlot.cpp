@@ -10,11 +10,12 @@ int CertificateSlot::LoadNamed() {
                                               : ReportResultOf(*this, own_, code);
 }
 
-int CertificateSlot::TakeFromProfile(const CertManager& source) {
+int CertificateSlot::TakeFromProfile(const CertManager& source, bool isStandIn) {
     auto copy = std::make_unique<CertManager>();
     RETURN_IF_ERROR(ReportResultOf(*this, *copy, copy->CopySelectionFrom(source)));
     ForgetSigner();
     profile_ = std::move(copy);
+    isStandIn_ = isStandIn;
     return RequirePrivateKey();
 }
 
@@ -27,6 +28,11 @@ int CertificateSlot::CopyFrom(const CertManager& source) {
     const int code = ReportResultOf(*this, own_, own_.CopySelectionFrom(source));
     DropProfile();
     return code != 0 ? code : RequirePrivateKey();
+}
+
+int CertificateSlot::CopyFrom(const CertificateSlot& other) {
+    RETURN_IF_ERROR(CopyFrom(other.own_));
+    return other.profile_ ? TakeFromProfile(*other.profile_, other.isStandIn_) : 0;
 }
 
 int CertificateSlot::ShowSigner(std::string_view der) {

@@ -24,10 +24,14 @@ public:
     const CertStore& Selection() const { return Loaded().Store(); }
 
     // --- Profiles. A selection by the host ends the profile's, and stays. ---
-    [[nodiscard]] int TakeFromProfile(const CertManager& source);
+    // A stand-in has another purpose, and serves where the profile has none for this one.
+    [[nodiscard]] int TakeFromProfile(const CertManager& source, bool isStandIn = false);
     void DropProfile();
+    bool HasStandIn() const { return profile_ && isStandIn_; }
     // As if the host had selected it.
     [[nodiscard]] int CopyFrom(const CertManager& source);
+    // With its profile's.
+    [[nodiscard]] int CopyFrom(const CertificateSlot& other);
 
     // --- The signer of a message. Every change of the slot ends this too. ---
     [[nodiscard]] int ShowSigner(std::string_view der);
@@ -54,5 +58,6 @@ private:
     const char* missingKeyText_ = nullptr;
     CertManager own_;
     std::unique_ptr<CertManager> profile_;
+    bool isStandIn_ = false;
     std::unique_ptr<CertManager> signer_;
 };

@@ -30,7 +30,10 @@ void AS2Receiver::StartNewRequest() {
     receipt.Reset();
     cem.Reset();
     cemKind = CemKind::None;
-    certificates_.signers[0].ForgetSigner();
+    for (int index : {0, 1}) {
+        certificates_.chosen[index].reset();
+        certificates_.signers[index].ForgetSigner();
+    }
     log.Forget();
 }
 
@@ -44,12 +47,12 @@ int AS2Receiver::SetRequestData(std::string_view bytes) {
     body_.reset();
     // First, since the bytes may be those of the last payload.
     const int code = requestData_.Assign(bytes);
-    if (request_.wasRead) {
-        StartNewRequest();
-    }
     // What was written last is read. An empty value only removes itself, while the file is unread.
     if (!bytes.empty() || hasReadFile_) {
         options_.requestFile.clear();
+    }
+    if (request_.wasRead) {
+        StartNewRequest();
     }
     request_.status = processing_status::kNothingProcessed;
     if (code != 0) {
@@ -65,10 +68,10 @@ int AS2Receiver::SetRequestFile(std::string_view path) {
     RETURN_IF_ERROR(RequireIdle());
     const bool replacesBody = !path.empty() || body_ == nullptr || body_->IsFile();
     options_.requestFile = path;
+    hasReadFile_ = false;
     if (replacesBody) {
         body_.reset();
         if (request_.wasRead) {
-    hasReadFile_ = false;
             StartNewRequest();
         }
     }
@@ -77,10 +80,10 @@ int AS2Receiver::SetRequestFile(std::string_view path) {
 
 int AS2Receiver::OpenRequestFile() {
     body_ = std::make_unique<IncomingBody>();
+    hasReadFile_ = true;
     ByteString path;
     if (PathToUtf8(options_.requestFile, GetCodePage(), path) == 0 &&
         body_->OpenFile(path.View())) {
-    hasReadFile_ = true;
         return 0;
     }
     const std::string cause = FileCauseInBrackets();

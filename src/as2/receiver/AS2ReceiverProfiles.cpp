@@ -96,8 +96,10 @@ void AS2Receiver::UndoLastPartner() {
     putBack(beforeProfile_.incomingDirectory, options_.incomingDirectory);
     putBack(beforeProfile_.logDirectory, log.directoryTemplate);
     putBack(beforeProfile_.acceptAnyServerCert, options_.acceptAnyServerCert);
-    certificates_.signers[0].DropProfile();
-    certificates_.signers[1].DropProfile();
+    for (int index : {0, 1}) {
+        certificates_.signers[index].DropProfile();
+        certificates_.VerifierAt(index).DropProfile();
+    }
     certificates_.partner.DropProfile();
 }
 
@@ -107,8 +109,9 @@ int AS2Receiver::TakePartnerCertificates(ProfileStore& profile) {
             return ReportFailure(kBadProfile, profile.LastErrorText());
         }
         CertificateSlot& slot = SignerCertificate();
-        RETURN_IF_ERROR(
-            ReportResultOf(*this, slot, slot.TakeFromProfile(profile.Certificate(*role))));
+        const bool isStandIn = *role == Role::Encryption;
+        RETURN_IF_ERROR(ReportResultOf(
+            *this, slot, slot.TakeFromProfile(profile.Certificate(*role), isStandIn)));
     }
     // No step uses this one, so it may be missing.
     const auto role = FindRole(profile, Role::Ssl, Role::Encryption);

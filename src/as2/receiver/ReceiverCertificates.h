@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <memory>
 
 #include "as2/CertificateSlot.h"
 #include "as2/receiver/Refusal.h"
@@ -14,10 +15,15 @@ struct ReceiverCertificates {
 
     // Any other number means the first.
     CertificateSlot& OwnAt(int type) { return own[type > 0 && type < std::ssize(own) ? type : 0]; }
-    CertificateSlot& SignerAt(int type) { return signers[type == 1 ? 1 : 0]; }
-    bool NameTheSigner() const {
-        return signers[0].HasCertificate() || signers[1].HasCertificate();
+    CertificateSlot& SignerAt(int type);
+    // What verifies the present message.
+    CertificateSlot& VerifierAt(int index) {
+        return chosen[index] ? *chosen[index] : signers[index];
     }
+    // Whether one of them is for signatures, and so asks for them.
+    bool NameTheSigner();
+    // Behind its message a choice only shows, until the next request.
+    void EndChoice();
     // Of the longer one.
     int DecryptionKeyBits() const {
         return std::max(own[kDecrypting].Selection().GetKeyBits(),
@@ -25,12 +31,15 @@ struct ReceiverCertificates {
     }
     // Whenever the host may have chosen others: see CertificateSlot::LoadNamed.
     Verdict LoadOwn() { return Load({&own[0], &own[1], &own[2], &secondDecrypting}); }
-    Verdict LoadSigners() { return Load({&signers[0], &signers[1]}); }
+    Verdict LoadSigners() { return Load({&VerifierAt(0), &VerifierAt(1)}); }
 
     CertificateSlot own[3]{CertificateSlot(kNeedsKey), CertificateSlot(kNeedsKey),
                            CertificateSlot(kNeedsKey)};
     CertificateSlot secondDecrypting;
     CertificateSlot signers[2];
+    // What a handler chooses when it is asked for the signer holds for that message alone.
+    bool asksForSigner = false;
+    std::unique_ptr<CertificateSlot> chosen[2];
     CertificateSlot partner;  // only kept
 
 private:

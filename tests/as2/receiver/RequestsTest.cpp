@@ -188,6 +188,44 @@ TEST(RequestsTest, OneInstanceServesPartnersInTurnAndMixesNothing) {
     EXPECT_EQ(receiver.Text(RECEIVER(INCOMING_DIRECTORY)), "later");
 }
 
+// Only a certificate for signatures asks for signatures, and a handler's choice is for its message.
+TEST(RequestsTest, APlainMessageFollowsASignedOne) {
+    const partner::Message order = partner::Make("order", {"layers=sign"});
+    const std::string certificate = ReadFile(partner::KeyFile("partner.crt"));
+    for (const bool byProfile : {false, true}) {
+        ReceiverHost receiver("", false);
+        const auto choose = [&](const char* role) {
+            return byProfile ? receiver.Call(RECEIVER(DO_APPLY_PARTNER_PROFILE),
+                                             Profile("PartnerInfo", receiver.folder.At("tree"), "a",
+                                                     Certificate(role, "partner.crt")))
+                             : receiver.SetBytes(RECEIVER(SIGNER_CERT_ENCODED), certificate);
+        };
+        receiver.handler = [&](int event, void**) {
+            return event == RECEIVER(ON_SIGNER_CERT_INFO) ? choose("Signing") : 0;
+        };
+        EXPECT_EQ(receiver.Process(order), 0) << receiver.LastError();
+        EXPECT_EQ(receiver.Text(RECEIVER(SIGNER_CERT_SUBJECT)), "CN=partner");
+        EXPECT_EQ(receiver.Process(PlainRequest("plain")), 0) << receiver.LastError();
+        EXPECT_EQ(receiver.Text(RECEIVER(SIGNER_CERT_SUBJECT)), "");
+
+        receiver.handler = {};
+        EXPECT_EQ(receiver.Process(order), 731);
+        ASSERT_EQ(choose("Encryption"), 0);
+        EXPECT_EQ(receiver.Process(order), 0);
+        EXPECT_EQ(receiver.Process(PlainRequest("plain")), byProfile ? 0 : 773);
+        // What the host has chosen itself is there again behind a handler's choice.
+        ASSERT_EQ(choose("Signing"), 0);
+        receiver.handler = [&](int event, void**) {
+            return event == RECEIVER(ON_SIGNER_CERT_INFO)
+                       ? receiver.SetBytes(RECEIVER(SIGNER_CERT_ENCODED),
+                                           ReadFile(partner::KeyFile("stranger.crt")))
+                       : 0;
+        };
+        EXPECT_EQ(receiver.Process(partner::Make("order", {"layers=sign", "signer=stranger"})), 0);
+        EXPECT_EQ(receiver.Process(PlainRequest("plain")), 773);
+    }
+}
+
 TEST(RequestsTest, InSituNoCertificateComesFromAProfile) {
     ReceiverHost receiver;
     receiver.Config("InSitu-Request-Dir=somewhere");

@@ -7,6 +7,7 @@
 #include "mime/smime/SmimeProcessor.h"
 #include "mime/smime/TransferDecoding.h"
 #include "mime/smime/streams/MicHashStream.h"
+#include "runtime/ScopedValue.h"
 
 namespace {
 
@@ -52,6 +53,7 @@ Verdict PayloadDecoder::DecodeProtected(std::string_view headers, InputStream& b
     base64.SetSource(&body, false);
     const bool isBase64 = TransferEncodingOf(headers) == TransferEncoding::Base64;
     const int code = chain_.Process(headers, isBase64 ? base64 : body);
+    certificates_.EndChoice();
     return certificateFailure_ ? certificateFailure_
                                : FailureOf(chain_, code != 0 ? code : TakeResult());
 }
@@ -61,12 +63,14 @@ void PayloadDecoder::TakePartnerSettings() {
     const Verdict ownFailure = certificates_.LoadOwn(), signerFailure = certificates_.LoadSigners();
     chain_.requireSignature = NeedsSignature(options_, certificates_);
     chain_.requiredSignatureAlgorithms = ByteString(options_.requiredSignatureAlgorithms);
-    const auto& [own, second, signers, partner] = certificates_;
+    const auto& own = certificates_.own;
     CertificateList &keys = chain_.decryptionCerts, &verifiers = chain_.signerCerts;
     for (const Verdict& failure :
          {ownFailure, signerFailure,
-          FailureOf(keys, Offer(keys, {&own[ReceiverCertificates::kDecrypting], &second})),
-          FailureOf(verifiers, Offer(verifiers, {&signers[0], &signers[1]}))}) {
+          FailureOf(keys, Offer(keys, {&own[ReceiverCertificates::kDecrypting],
+                                       &certificates_.secondDecrypting})),
+          FailureOf(verifiers, Offer(verifiers, {&certificates_.VerifierAt(0),
+                                                 &certificates_.VerifierAt(1)}))}) {
         certificateFailure_ = certificateFailure_ ? certificateFailure_ : failure;
     }
 }
@@ -145,14 +149,21 @@ void PayloadDecoder::OnDecodeError(int code, const char* text) {
     owner_.RaiseEvent(kErrorEvent, code, text);
 }
 
+template <class... Arguments>
+void PayloadDecoder::AskForPartner(const EventType& event, const Arguments&... arguments) {
+    {
+        const ScopedValue asking(certificates_.asksForSigner, true);
+        owner_.RaiseEvent(event, arguments...);
+    }
+    TakePartnerSettings();
+}
+
 void PayloadDecoder::OnRecipientInfo(const char* issuer, const char* serialNumber,
                                      const char* subjectKeyId, const char* algorithm) {
-    owner_.RaiseEvent(kRecipientInfoEvent, issuer, serialNumber, subjectKeyId, algorithm);
-    TakePartnerSettings();
+    AskForPartner(kRecipientInfoEvent, issuer, serialNumber, subjectKeyId, algorithm);
 }
 
 void PayloadDecoder::OnSignerCertInfo(const char* issuer, const char* serialNumber,
                                       const char* subjectKeyId, const ByteString& certificate) {
-    owner_.RaiseEvent(kSignerCertInfoEvent, issuer, serialNumber, subjectKeyId, certificate);
-    TakePartnerSettings();
+    AskForPartner(kSignerCertInfoEvent, issuer, serialNumber, subjectKeyId, certificate);
 }

@@ -23,9 +23,8 @@ public:
                    ReceiverCertificates& certificates)
         : owner_(owner), options_(options), certificates_(certificates) {}
 
-    // By the setting, or else because there is a certificate of the partner.
-    static bool NeedsSignature(const ReceiverOptions& options,
-                               const ReceiverCertificates& certificates) {
+    // By the setting, or else because there is a certificate for the partner's signatures.
+    static bool NeedsSignature(const ReceiverOptions& options, ReceiverCertificates& certificates) {
         return options.requireSign.value_or(certificates.NameTheSigner());
     }
     // Whether the headers of a request announce a layer of S/MIME.
@@ -56,6 +55,8 @@ public:
 
 private:
     void TakePartnerSettings();
+    template <class... Arguments>
+    void AskForPartner(const EventType& event, const Arguments&... arguments);
     int TakeResult();
 
     int OnHeaders(std::string_view headers) override;

@@ -1,0 +1,28 @@
+#include "as2/receiver/ReceiverCertificates.h"
+
+CertificateSlot& ReceiverCertificates::SignerAt(int type) {
+    const int index = type == 1 ? 1 : 0;
+    if (asksForSigner && !chosen[index]) {
+        auto copy = std::make_unique<CertificateSlot>();
+        (void)copy->CopyFrom(signers[index]);  // else the handler starts from none
+        chosen[index] = std::move(copy);
+    }
+    return asksForSigner ? *chosen[index] : signers[index];
+}
+
+bool ReceiverCertificates::NameTheSigner() {
+    const auto isForSignatures = [](const CertificateSlot& slot) {
+        return slot.HasCertificate() && !slot.HasStandIn();
+    };
+    return isForSignatures(VerifierAt(0)) || isForSignatures(VerifierAt(1));
+}
+
+void ReceiverCertificates::EndChoice() {
+    for (int index = 0; index < std::ssize(chosen); ++index) {
+        const auto choice = std::exchange(chosen[index], nullptr);
+        if (ByteString der;
+            choice && choice->HasCertificate() && choice->Selection().GetEncodedDer(der) == 0) {
+            (void)signers[index].ShowSigner(der.View());  // nothing depends on it
+        }
+    }
+}
