@@ -74,12 +74,32 @@ int TlsState::SelectIdentity(CertStore& selection, const TlsSettings& settings) 
     }
     const int code = selection.SelectNamed();
     const PlatformCertificatePtr selected = selection.GetPlatformCertificate();
-    if (selected != selected_ || settings.caCerts != furtherIssuers_) {
+    if (selected != selected_ || settings.caCerts != furtherIssuers_ || code != selectionCode_) {
         Replace(MakeIdentity(selection, settings.caCerts), credentials_);
+        selectionCode_ = code;
         selected_ = selected;
         furtherIssuers_ = settings.caCerts;
     }
     return code;
+}
+
+bool TlsState::SetIdentityAside(int code, std::string_view text) {
+    if (identity_ != nullptr && identity_->failure == code && identity_->failureText == text) {
+        return false;
+    }
+    auto missing = std::make_shared<TlsIdentity>();
+    missing->failure = code;
+    missing->failureText = text;
+    Replace(std::move(missing), credentials_);
+    return true;
+}
+
+// Also whether it fails as it did for the last connection.
+bool TlsState::IsSelectedAlike(CertStore& selection) const {
+    const int code = selection.SelectNamed();
+    return code == selectionCode_ &&
+           (code == 0 ||
+            (identity_ != nullptr && identity_->failureText == selection.LastErrorText()));
 }
 
 int TlsState::AcquireCredentials(TlsRole role, const TlsSettings& settings, Refusal& refusal) {
@@ -103,12 +123,12 @@ void TlsState::AdoptTrust(const TlsSettings& settings) {
 }
 
 bool TlsState::IsUnchanged(CertStore& selection, const TlsSettings& settings) const {
-    return selection.SelectNamed() == 0 && selection.GetPlatformCertificate() == selected_ &&
+    return IsSelectedAlike(selection) && selection.GetPlatformCertificate() == selected_ &&
            TrustOf(settings) == trust_;
 }
 
 bool TlsState::IsOtherCertificate(CertStore& selection) const {
-    if (selection.SelectNamed() != 0) {
+    if (selection.SelectNamed() != 0 && !IsSelectedAlike(selection)) {
         return true;
     }
     const PlatformCertificatePtr wanted = selection.GetPlatformCertificate();

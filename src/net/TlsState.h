@@ -31,6 +31,9 @@ public:
 
     // Does nothing once the identity is borrowed. A failure leaves its text with the selection.
     [[nodiscard]] int SelectIdentity(CertStore& selection, const TlsSettings& settings);
+    // A client goes on without its certificate, until a server asks for it. False if that is so
+    // already.
+    bool SetIdentityAside(int code, std::string_view text);
     // On the platform path, unless those that are held still match: 270 or 273.
     [[nodiscard]] int AcquireCredentials(TlsRole role, const TlsSettings& settings,
                                          Refusal& refusal);
@@ -67,10 +70,12 @@ private:
     }
 
     void Replace(TlsIdentityPtr identity, SspiCredentialsPtr credentials);
+    bool IsSelectedAlike(CertStore& selection) const;
     std::string_view ServerName(std::string_view remoteHost) const {
         return isBorrowed_ ? borrowedServerName_ : remoteHost;
     }
 
+    int selectionCode_ = 0;
     PlatformCertificatePtr selected_;  // with the next, what the identity is made from
     std::string furtherIssuers_;
     TlsIdentityPtr identity_;

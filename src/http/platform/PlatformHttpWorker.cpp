@@ -66,10 +66,8 @@ int PlatformHttpWorker::CopySettings() {
     order.request.outputStream = nullptr;
     job_.tls = client_.ChosenTls();
     CertStore& certificates = client_.ChosenCertificates();
-    if (const int code = certificates.SelectNamed(); code != 0) {
-        return client_.Fail(code, certificates.LastErrorText());
-    }
-    if (certificates.GetPlatformCertificate() != nullptr &&
+    // A failure goes with it: the worker's connection tells it if the server asks for one.
+    if ((certificates.SelectNamed() != 0 || certificates.GetPlatformCertificate() != nullptr) &&
         (job_.certificate = certificates.Clone()) == nullptr) {
         return client_.Fail(kOutOfMemory);
     }

@@ -9,13 +9,22 @@
 int TcpSocket::PrepareTls(TlsRole role) {
     TlsState::Refusal refusal;
     CertStore& selection = ChosenCertificates();
-    RETURN_IF_ERROR(
-        ReportResultOf(*this, selection, GetTlsState().SelectIdentity(selection, ChosenTls())));
-    const int code = GetTlsState().AcquireCredentials(role, ChosenTls(), refusal);
+    TlsState& state = GetTlsState();
+    const int selected = state.SelectIdentity(selection, ChosenTls());
+    if (selected != 0 && role == TlsRole::Client) {
+        state.SetIdentityAside(selected, selection.LastErrorText());
+    } else if (selected != 0) {
+        return ReportResultOf(*this, selection, selected);
+    }
+    int code = state.AcquireCredentials(role, ChosenTls(), refusal);
+    const std::string missingKey = selection.Selection().MissingKeyNote();
+    if (code != 0 && role == TlsRole::Client && selection.TakesAnyOfStore() &&
+        state.SetIdentityAside(code, refusal.text + missingKey)) {
+        code = state.AcquireCredentials(role, ChosenTls(), refusal);
+    }
     if (code == 0) {
         return 0;
     }
-    const std::string missingKey = selection.Selection().MissingKeyNote();
     if (!refusal.reason.empty()) {
         OnSslLog(refusal.reason.c_str());  // whose handler may connect anew, with other choices
     }

@@ -18,6 +18,10 @@ struct TlsIdentity {
     bool isChainMissing = false;  // it could not be built, and our certificate stands alone
     KeyMaterial key;
     CertificateKey signingKey;
+    // Why the certificate that a client's host has named cannot serve; the rest is empty then. Only
+    // a server that asks for one will miss it.
+    int failure = 0;
+    std::string failureText;
 
     // The chain is not empty, and may end with its root.
     [[nodiscard]] static int Make(std::vector<std::string> chain, bool isChainMissing,

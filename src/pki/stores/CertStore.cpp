@@ -99,7 +99,8 @@ int CertStore::CheckStoreType(StoreType requested) {
 }
 
 int CertStore::SelectBySubject(std::string_view subject, ByteString* trace) {
-    return choice_.Note(FindBySubject(subject, trace), *this);
+    const bool takesAny = subject.empty();
+    return choice_.Note(FindBySubject(subject, trace), *this, takesAny);
 }
 
 int CertStore::FindBySubject(std::string_view subject, ByteString* trace) {

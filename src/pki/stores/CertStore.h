@@ -41,6 +41,8 @@ public:
     // For an operation that is about to use the selection. Of a store that was named behind it, and
     // is not the default one, this selects the first certificate that has its key. See StoreChoice.
     [[nodiscard]] int SelectNamed();
+    // Whether the host has named the store alone.
+    bool TakesAnyOfStore() const { return choice_.TakesAny(); }
     // The first one with its private key, if any has one.
     [[nodiscard]] int PreferKey();
     // Among the open entries: the index of the one with that certificate, or -1.

@@ -28,8 +28,9 @@ public:
     }
 
     // The result of a choice by subject or bytes, which is returned. The owner has its text.
-    int Note(int code, const ObjectBase& owner) {
+    int Note(int code, const ObjectBase& owner, bool takesAny = false) {
         *this = {};
+        takesAny_ = takesAny;
         failure_ = code;
         failureText_ = code == 0 ? "" : owner.LastErrorText();
         return code;
@@ -39,6 +40,8 @@ public:
     bool IsOpen() const { return isNamed_ || failure_ != 0; }
     // Whether the selection is the first one of a store that was named.
     bool IsFirst() const { return isFirst_; }
+    // The same, or the host has asked for the empty subject.
+    bool TakesAny() const { return isFirst_ || takesAny_; }
 
     void ForgetFailure() { failure_ = 0; }
 
@@ -64,6 +67,7 @@ public:
 private:
     bool isNamed_ = false;  // a store, and nothing in it
     bool isFirst_ = false;
+    bool takesAny_ = false;
     int failure_ = 0;
     std::string failureText_;
 };

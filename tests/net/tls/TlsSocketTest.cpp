@@ -1,6 +1,7 @@
 // Our client and our listener with each other, on both engines, also with somebody on the wire.
 #include "net/tls/SecureSockets.h"
 #include "net/tls/platform/CertificateReport.h"
+#include "pki/keyfiles/StoreContents.h"
 
 static bool isSystemNarrow = false;
 
@@ -200,6 +201,31 @@ TEST_P(TlsSocketTest, AListenerLetsInOnlyTheClientsThatPass) {
                           "282 Can't find client certificate (connection 1 error 0x8009030e).");
                 EXPECT_EQ(server.certificates, Lines{": "});
             }
+        }
+    }
+}
+
+// As configurations have them that name a store for nobody.
+TEST_P(TlsSocketTest, AClientsCertificateIsMissedOnlyByAServerThatAsks) {
+    const struct {
+        StoreType type;
+        std::string store;
+    } kCases[] = {{StoreType::PfxFile, ""},
+                  {StoreType::PfxFile, "/none/client.pfx"},
+                  {StoreType::PemFile, TlsDataPath("root")}};  // without its key
+    for (const bool asks : {false, true}) {
+        SecureListener listener(GetParam());
+        listener.SetSSLAuthenticateClients(asks);
+        const int port = listener.Start();
+        for (const auto& [type, store] : kCases) {
+            SCOPED_TRACE(store);
+            SecureClient client(GetParam());
+            ASSERT_EQ(client.SetStoreTypeChecked(static_cast<int>(type)), 0);
+            ASSERT_EQ(client.SetSSLCertStore(store), 0);
+            const int code = client.SetSSLCertSubject("");
+            const int reached = client.Reach(port);
+            EXPECT_EQ(reached == 0, !asks) << client.LastErrorText();
+            EXPECT_TRUE(!asks || code == 0 || reached == code) << reached;
         }
     }
 }

@@ -19,7 +19,7 @@ platform::SecurityStatus AcquireHandle(SspiCredentials& credentials, std::string
         .allowsRenegotiation = parameters.allowsRenegotiation,
         .asksForCertificate = parameters.authenticatesClients};
     SecretString key;
-    if (parameters.identity != nullptr) {
+    if (parameters.identity != nullptr && parameters.identity->failure == 0) {
         if (EncodePkcs8PrivateKey(parameters.identity->key, key, false) != 0) {
             return platform::kUnusableOwnKey;
         }

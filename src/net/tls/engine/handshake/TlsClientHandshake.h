@@ -54,6 +54,7 @@ private:
     int OnEncryptedExtensions(ByteReader& body);
     int OnEncryptedExtension(const TlsExtension& extension);
     int OnCertificateRequest13(ByteReader& body);
+    int CheckIdentity();
     int AnswerTls13Finished();
 
     const bool offersTls13_;

@@ -119,6 +119,7 @@ int TlsClientHandshake::OnCertificateRequest(ByteReader& body) {
     body.Field(2);  // authorities
     RETURN_IF_ERROR(FinishReading(body));
     ChooseOwnScheme(schemes);
+    RETURN_IF_ERROR(CheckIdentity());
     if (ownScheme_ == nullptr && context_.identity != nullptr) {
         return records_.FailWithAlert(Alert::HandshakeFailure,
                                       "The client certificate has no key that can sign here.");
@@ -126,6 +127,14 @@ int TlsClientHandshake::OnCertificateRequest(ByteReader& body) {
     isCertificateRequested_ = true;
     state_ = TlsHandshakeState::AwaitServerHelloDone;
     return 0;
+}
+
+// A server has asked for the certificate.
+int TlsClientHandshake::CheckIdentity() {
+    const TlsIdentityPtr& own = context_.identity;
+    return own == nullptr || own->failure == 0
+               ? 0
+               : records_.Fail(Alert::HandshakeFailure, {own->failure, own->failureText.c_str()});
 }
 
 int TlsClientHandshake::OnServerHelloDone(ByteReader& body) {

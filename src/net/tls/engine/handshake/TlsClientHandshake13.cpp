@@ -155,6 +155,7 @@ int TlsClientHandshake::OnCertificateRequest13(ByteReader& body) {
     ByteReader data(algorithms->data);
     ChooseOwnScheme(data.U16List(2));
     RETURN_IF_ERROR(FinishReading(data));
+    RETURN_IF_ERROR(CheckIdentity());
     isCertificateRequested_ = true;
     state_ = TlsHandshakeState::AwaitPeerCertificate;
     if (ownScheme_ != nullptr) {
