@@ -130,6 +130,7 @@ protected:
     void CloseSocket(platform::CloseMode mode) override;
     int FireConnected(int code, const char* description) override;
     int FireDisconnected(int code, const char* description) override;
+    int FireSSLServerAuthentication(const PeerCertificate& certificate, bool& accept) override;
     int FireDataIn(std::string_view bytes, bool endOfLine) override;
     bool NeedsFarewell() const override { return false; }  // replies have confirmed everything
 

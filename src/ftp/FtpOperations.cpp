@@ -214,11 +214,24 @@ int FTP::NegotiateExplicitTls() {
     return order_.useClearDataChannel ? 0 : ProtectData("P");
 }
 
+// A login that the handler writes is for the server that it has been shown.
+int FTP::FireSSLServerAuthentication(const PeerCertificate& certificate, bool& accept) {
+    const FtpChoices before = choices;
+    const int result = ProtocolClient::FireSSLServerAuthentication(certificate, accept);
+    for (Order* order : {&order_, &session_}) {
+        order->user = choices.user == before.user ? order->user : choices.user;
+        order->password = choices.password == before.password ? order->password : choices.password;
+        order->account = choices.account == before.account ? order->account : choices.account;
+    }
+    return result;
+}
+
 int FTP::SendHost() {
     return order_.virtualHostName.empty() ? 0 : SendCommand("HOST", order_.virtualHostName);
 }
 
 int FTP::LogIn() {
+    RETURN_IF_ERROR(CheckLoginArguments());  // a handler may have written others
     RETURN_IF_ERROR(order_.user.empty() ? 0 : SendCommand("USER", order_.user));
     const bool sendsPassword = !PasswordText().empty() || lastReply_.starts_with("331");
     RETURN_IF_ERROR(sendsPassword ? SendCommand("PASS", PasswordText()) : 0);

@@ -178,6 +178,7 @@ protected:
     void OnConnected(int code) override;
     void OnDisconnected(int code) override;
     void OnSend() override;
+    int FireSSLServerAuthentication(const PeerCertificate& certificate, bool& accept) override;
     int FireDataIn(std::string_view bytes, bool endOfLine) override;
     int OnTransferProgress(std::int64_t bytesSent, int code) override;
     int SendRaw(std::string_view bytes, std::string_view masked) override;
@@ -339,6 +340,7 @@ private:
     HttpLogin server_;
     HttpLogin proxy_;
     bool sendsKerberosToken_ = false;
+    bool hasNewLogin_ = false;  // a handler has chosen it for the server that it was shown
     As2KerberosClient kerberos_;
 
     std::string connectedRoute_;  // tells whether the open connection suits the next request

@@ -142,7 +142,7 @@ bool HttpClient::HasBody() const {
 
 int HttpClient::BeginAction() {
     response_ = {};
-    hasFailedByStatus_ = false;
+    hasFailedByStatus_ = hasNewLogin_ = false;
     redirectsLeft_ = order_.maxRedirects;
     server_.Take(order_.serverAccount);
     proxy_.Take(order_.proxyAccount);
@@ -304,6 +304,7 @@ int HttpClient::SendRequest() {
         Abort(0);
         return Fail(kHttpConnectionClosed);
     }
+    RETURN_IF_ERROR(std::exchange(hasNewLogin_, false) ? UpdateAuthorization(true) : 0);
     if (const int code = body_.Rewind(); code != 0) {
         return Fail(code, RequestBody::Describe(code));
     }

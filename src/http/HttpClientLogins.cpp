@@ -76,6 +76,18 @@ int HttpClient::SetProxyAuthorization(std::string_view text) {
     return choices_.proxyAccount.authorization.Replace(text);
 }
 
+// A login that the handler writes is for the server that it has been shown.
+int HttpClient::FireSSLServerAuthentication(const PeerCertificate& certificate, bool& accept) {
+    const HttpAccount before = choices_.serverAccount;
+    const int result = TransferClient::FireSSLServerAuthentication(certificate, accept);
+    if (IsBusy() && !choices_.serverAccount.IsSameAs(before)) {
+        order_.serverAccount = choices_.serverAccount;
+        server_.Take(order_.serverAccount);
+        hasNewLogin_ = true;
+    }
+    return result;
+}
+
 // --- The values ---
 
 // A token serves one action.

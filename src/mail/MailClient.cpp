@@ -193,6 +193,22 @@ int MailClient::FireConnected(int code, const char* description) {
     return 0;
 }
 
+// A login that the handler writes is for the server that it has been shown.
+int MailClient::FireSSLServerAuthentication(const PeerCertificate& certificate, bool& accept) {
+    const std::string user(account_.user.View());
+    const SecretString password(account_.password.View());
+    const int result = TransferClient::FireSSLServerAuthentication(certificate, accept);
+    if (order_ && account_.user.View() != user) {
+        RETURN_IF_ERROR(order_->account.user.Assign(account_.user.View()));
+        session_.user = account_.user.View();
+    }
+    if (order_ && account_.password.View() != password.View()) {
+        RETURN_IF_ERROR(order_->account.password.Replace(account_.password.View()));
+        RETURN_IF_ERROR(session_.password.Replace(account_.password.View()));
+    }
+    return result;
+}
+
 int MailClient::FireDisconnected(int code, const char* description) {
     if (protocol_.connectionErrorCode != 0 && code == 0) {
         Trace(mail_events::kInformation, "Disconnected.");

@@ -157,6 +157,7 @@ protected:
     int FireDataIn(std::string_view bytes, bool endOfLine) override;
     int FireConnected(int code, const char* description) override;
     int FireDisconnected(int code, const char* description) override;
+    int FireSSLServerAuthentication(const PeerCertificate& certificate, bool& accept) override;
 
     // --- Logging in. ---
     const MailAccount& Account() const { return order_->account; }

@@ -165,9 +165,15 @@ bool SshClient::AcceptsHostKey(const SshHostKey& key) {
         trusted.Clear();  // a key that SSH has no form for matches no server
     }
     bool accepts = order_.policy.Accepts(key, trusted.View(), RemoteHostName());
+    SshCredentials before;
+    before.CopyFrom(credentials_);
     Raise(kSshServerAuthenticationEvent, std::string_view(key.blob),
           HostKeyFingerprint(key.keyBlob, policy_.fingerprintHash).c_str(), key.algorithm.c_str(),
           key.subject.c_str(), key.issuer.c_str(), "", &accepts);
+    // A login that the handler writes is for the server that it has been shown.
+    if (IsBusy() && !credentials_.IsSameLoginAs(before)) {
+        order_.credentials.CopyFrom(credentials_);
+    }
     return accepts;
 }
 

@@ -91,6 +91,22 @@ TEST_P(FtpTlsTest, ShowsItsCertificateOnEveryConnection) {
     EXPECT_NE(ftp.Upload("f", "x"), "0");
 }
 
+TEST_P(FtpTlsTest, AHandlerMayChooseTheLoginForTheServerThatItSees) {
+    ASSERT_TRUE(server_.Start(Vsftpd()));
+    FtpHost& ftp = Client(kExplicit);
+    const std::string user = ftp.Text(FTP_ID(USER)), password = ftp.Text(FTP_ID(PASSWORD));
+    ftp.Set(FTP_ID(USER), "another");
+    ftp.Set(FTP_ID(PASSWORD), "another");
+    ftp.onEvent = [&](int event, void** parameters) {
+        if (event == FTP_ID(ON_SSL_SERVER_AUTHENTICATION)) {
+            parameters[4] = QUORVELEDI_INT(1);
+            ftp.Set(FTP_ID(USER), user);
+            ftp.Set(FTP_ID(PASSWORD), password);
+        }
+    };
+    ExpectTransfers(ftp);  // all in one session
+}
+
 TEST_P(FtpTlsTest, AnotherCertificateOfOursEndsTheSession) {
     ASSERT_TRUE(server_.Start(Vsftpd("require_ssl_reuse=NO\n")));
     FtpHost& ftp = Client(kExplicit);

@@ -42,6 +42,12 @@ struct SshCredentials : SshLoginSettings {
                mode != Mode::Custom;
     }
 
+    bool IsSameLoginAs(const SshCredentials& other) const {
+        return user == other.user && mode == other.mode &&
+               password.View() == other.password.View() &&
+               key.GetSelectedKey() == other.key.GetSelectedKey();
+    }
+
     // Shares the key.
     void CopyFrom(const SshCredentials& other) {
         static_cast<SshLoginSettings&>(*this) = other;

@@ -103,6 +103,25 @@ TEST_F(CertificatesTest, NoConnectionGoesOnWithoutTheCertificateThatItWasToHave)
     EXPECT_NE(sender.Post(), "0");
 }
 
+TEST_F(CertificatesTest, AHandlerMayChooseTheLoginForTheServerThatItSees) {
+    for (const char* ownEngine : {"0", "1"}) {
+        SenderHost sender(secure_.Url());
+        sender.Configure({std::string("UseInternalSecurityAPI=") + ownEngine, "User=another",
+                          "Password=another", "KeepAlive=1"});
+        sender.handler = [&](int event, void** values) {
+            if (event == SENDER(ON_SSL_SERVER_AUTHENTICATION)) {
+                values[4] = QUORVELEDI_INT(1);
+                sender.Configure({"User=a", "Password=b"});
+            }
+            return 0;
+        };
+        for (int post = 0; post < 2; ++post) {
+            ASSERT_EQ(sender.Post(), "0");
+            EXPECT_PRED2(Has, secure_.Request().headers, "Authorization: Basic YTpi\r\n");
+        }
+    }
+}
+
 TEST_F(CertificatesTest, TheHostsLastWordCounts) {
     SenderHost sender(partner_.Url());
     const auto layersOfPost = [&] {

@@ -53,6 +53,27 @@ TEST(SshTrustTest, ByKeyFingerprintOrEvent) {
     EXPECT_EQ(host.LastError(), "Server's host key has been rejected by user.");
 }
 
+TEST(SshTrustTest, AHandlerMayChooseTheLoginForTheServerThatItSees) {
+    peers::Server server;
+    ASSERT_TRUE(StartOpenSsh(server));
+    for (const char* before : {"", "another"}) {
+        SftpHost host(server);
+        host.Set(SFTP_PROP(SSH_USER), before);
+        host.Set(SFTP_PROP(SSH_PASSWORD), before);
+        host.onEvent = [&](int event, void**) {
+            if (event == SFTP_EVENT(SSH_SERVER_AUTHENTICATION)) {
+                host.Set(SFTP_PROP(SSH_USER), "tester");
+                host.Set(SFTP_PROP(SSH_PASSWORD), "secret");
+            }
+            return 0;
+        };
+        ASSERT_OK(host, Logon());
+        ASSERT_OK(host, Upload("file", "content"));  // in the same session
+        EXPECT_EQ(host.status.find("Attempting password"),
+                  host.status.rfind("Attempting password"));
+    }
+}
+
 TEST(SshTrustTest, TheExampleChecksItsFingerprint) {
     peers::Server server;
     ASSERT_TRUE(StartOpenSsh(server));
