@@ -2,6 +2,7 @@
 // nothing is allocated here, and only the entries in use are written.
 #include <algorithm>
 #include <list>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -95,6 +96,25 @@ void ComponentInstance::ReadSlots(EventFrame& frame, const EventType& type,
     }
 }
 
+// The running call may be about to return a failure, or to get over it. Its handler can read the
+// text, and the handler's own calls do not replace it.
+int ComponentInstance::CallHandler(int event, int count, EventFrame& frame) {
+    if (*engine_->LastErrorText() == '\0') {
+        return callback_(callbackParameter_, event, count, frame.slots, frame.lengths);
+    }
+    const std::string text = engine_->LastErrorText();
+    const ByteString earlier = engine_->HandOverErrorText();
+    const int code = callback_(callbackParameter_, event, count, frame.slots, frame.lengths);
+    if (*engine_->LastErrorText() == '\0') {
+        if (engine_->ErrorTextForHost() == text) {
+            engine_->SetErrorText(earlier.View());
+            (void)engine_->HandOverErrorText();
+        }
+        engine_->SetErrorText(text);
+    }
+    return code;
+}
+
 int ComponentInstance::OnEvent(const EventType& type, std::span<EventArgument> arguments) {
     const auto found = std::ranges::find(type_.events, &type);
     if (callback_ == nullptr || found == type_.events.end()) {
@@ -116,8 +136,7 @@ int ComponentInstance::OnEvent(const EventType& type, std::span<EventArgument> a
     frame.lengths[count] = 0;
 
     const int index = static_cast<int>(found - type_.events.begin()) + 1;
-    const int code =
-        callback_(callbackParameter_, index, static_cast<int>(count), frame.slots, frame.lengths);
+    const int code = CallHandler(index, static_cast<int>(count), frame);
 
     if (!isPlain) {
         ReadSlots(frame, type, arguments.first(count));

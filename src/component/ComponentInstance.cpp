@@ -153,6 +153,7 @@ void* ComponentInstance::GetAny(int propertyId, int index, int* length, std::int
         result.text = kEmptyText;
         if (row->range->checksNumbers || !IsNumber(row->kind)) {
             engine_->ReportFailure(row->range->code, row->range->MessageFor(*engine_));
+            engine_->HandOverErrorText();
         }
     } else if (const int code = row->get(*engine_, index, result); code != 0) {
         if (length != nullptr) {
@@ -198,6 +199,7 @@ int ComponentInstance::Set(int propertyId, int index, const void* value, int len
     if (row == nullptr || row->set == nullptr) {
         return -1;
     }
+    BeginCall();
     if (!IndexIsValid(*row, index)) {
         return FinishCall(
             engine_->ReportFailure(row->range->code, row->range->MessageFor(*engine_)));
@@ -235,6 +237,7 @@ int ComponentInstance::CheckIndex(int propertyId, int index) {
         return 0;
     }
     engine_->SetErrorText(row->range->MessageFor(*engine_));
+    engine_->HandOverErrorText();
     return kIndexOutOfRange;
 }
 
@@ -249,6 +252,7 @@ int ComponentInstance::Do(int methodId, int argumentCount, void* arguments[], in
         return ConvertForHost(argumentCount, arguments, lengths);
     }
     const MethodRow* row = FindRow(type_.methods, methodId);
+    BeginCall();
     return FinishCall(row == nullptr ? 0
                                      : CallMethod(*row, wide, argumentCount, arguments, lengths));
 }
@@ -347,11 +351,18 @@ HostStream* ComponentInstance::AttachStream(int methodId, void* slot) {
     return &hostObjects_.try_emplace(slot, static_cast<QuorvelEDI_HostStream*>(slot)).first->second;
 }
 
-// A handler's success leaves the failure that the running call may be about to return.
+// What came between two calls, as from a getter, is no text of the next one.
+void ComponentInstance::BeginCall() {
+    if (*engine_->LastErrorText() != '\0') {
+        engine_->HandOverErrorText();
+    }
+}
+
 int ComponentInstance::FinishCall(int code) {
     if (code != 0) {
         engine_->FillErrorText(code);
-    } else if (depth_ == 1 && *engine_->LastErrorText() != '\0') {
+        engine_->HandOverErrorText();
+    } else if (*engine_->LastErrorText() != '\0') {
         engine_->SetErrorText("");
     }
     engine_->SetLastErrorCode(code);

@@ -72,12 +72,14 @@ private:
                           void* arguments[], int lengths[]);
     int ConvertForHost(int argumentCount, void* arguments[], int lengths[]) const;
     HostStream* AttachStream(int methodId, void* slot);
+    void BeginCall();
     int FinishCall(int code);
 
     void FillSlot(EventFrame& frame, std::size_t position, EventParameterKind kind,
                   EventArgument& argument) const;
     static void ReadSlots(EventFrame& frame, const EventType& type,
                           std::span<EventArgument> arguments);
+    int CallHandler(int event, int count, EventFrame& frame);
     int ReportHandlerError(const EventType& failed, std::span<EventArgument> arguments, int code);
 
     const InstanceCount isCounted_;  // first, so last to go

@@ -97,7 +97,7 @@ int Destroy(void* instance);
     const char* QuorvelEDI_##component##_GetLastError(void* instance) {                            \
         return frame::OnInstance<const char*>(                                                     \
             instance, nullptr, nullptr,                                                            \
-            [](ComponentInstance& self) { return self.Engine().LastErrorText(); });                \
+            [](ComponentInstance& self) { return self.Engine().ErrorTextForHost(); });             \
     }                                                                                              \
     int QuorvelEDI_##component##_GetLastErrorCode(void* instance) {                                \
         return frame::CodeOf(                                                                      \

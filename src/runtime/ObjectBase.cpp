@@ -1,6 +1,7 @@
 #include "runtime/ObjectBase.h"
 
 #include <cstdio>
+#include <utility>
 
 #include "platform/error_words.h"
 #include "platform/system.h"
@@ -17,9 +18,14 @@ constexpr Failure kUnknownSetting{-1, "Unknown config setting."};
 void ObjectBase::ResetState() {
     lastErrorCode_ = 0;
     lastErrorText_.Clear();
+    textForHost_.Clear();
     waitFlag_ = true;
     // Shift-JIS is never the default code page of this system.
     charsetMode_ = 0;
+}
+
+ByteString ObjectBase::HandOverErrorText() {
+    return std::exchange(textForHost_, std::move(lastErrorText_));
 }
 
 int ObjectBase::ReportFailure(int code, std::string_view text) {
@@ -129,7 +135,7 @@ int ObjectBase::ConfigCharsetMode(const ConfigSetting& request, ByteString& repl
 }
 
 int ObjectBase::ConfigLastError(const ConfigSetting& request, ByteString& reply) {
-    return request.isQuery ? reply.AssignString(lastErrorText_) : 0;
+    return request.isQuery ? reply.AssignStr(ErrorTextForHost()) : 0;
 }
 
 int ObjectBase::ConfigZeroMemory(const ConfigSetting& request, ByteString& reply) {

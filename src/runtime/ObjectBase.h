@@ -28,10 +28,15 @@ public:
     // Forgets the last error and sets the wait flag again; derived classes extend it.
     void ResetState();
 
-    // --- Errors. The text persists until the next failure replaces it, or a call of the host
-    // succeeds. ---
+    // --- Errors. A call of the host begins without a text, so that the one it ends with is its
+    // own. What the host reads stays until the next failure replaces it. ---
     int LastErrorCode() const { return lastErrorCode_; }
     const char* LastErrorText() const { return lastErrorText_.Data(); }
+    const char* ErrorTextForHost() const {
+        return lastErrorText_.IsEmpty() ? textForHost_.Data() : lastErrorText_.Data();
+    }
+    // Leaves the text to the host alone, and returns the one that the host had.
+    ByteString HandOverErrorText();
     void SetLastErrorCode(int code) { lastErrorCode_ = code; }
     // Stores code and text of a failure and returns the code.
     int ReportFailure(const Failure& failure) { return ReportFailure(failure.code, failure.text); }
@@ -125,6 +130,7 @@ private:
     bool waitFlag_ = true;
     EventSink* sink_ = nullptr;
     ByteString lastErrorText_;
+    ByteString textForHost_;  // unless there is a newer one
     ByteString eventErrorText_;
     ByteString configReply_;
     ByteString logDebugFile_;

@@ -202,6 +202,7 @@ static void TestIndexes(void* self) {
 
 static void TestErrors(void* self) {
     void* arguments[2] = {QUORVELEDI_INT(200), NULL};
+    void* query[2] = {"LastError", NULL};
     CHECK(setLastError(self, 5, "mine") == 5);
     CHECK_TEXT(lastError(self), "mine");
     /* Unknown and read-only properties leave the error alone, unknown methods succeed. */
@@ -209,16 +210,18 @@ static void TestErrors(void* self) {
     CHECK(lastErrorCode(self) == 5 && get(self, 99, 0, NULL, NULL) == NULL);
     CHECK(lastErrorCode(self) == 0);
     CHECK_TEXT(lastError(self), "mine");
-    /* A success leaves no text of an older failure. */
-    CHECK(Call(self, 99, 0, NULL) == 0);
-    CHECK_TEXT(lastError(self), "");
-
-    /* Only a missing text is filled in. */
-    CHECK(setLastError(self, 5, "mine") == 5);
-    CHECK(Call(self, ID(DO_FAIL), 1, arguments) == 200 && lastErrorCode(self) == 200);
+    /* A success leaves the text of an older failure, also when it is what the host asks for. */
+    CHECK(Call(self, 99, 0, NULL) == 0 && set(self, ID(XPATH), 0, "", 0) == 0);
+    CHECK(Call(self, ID(DO_CONFIG), 1, query) == 0);
+    CHECK_TEXT(query[1], "mine");
     CHECK_TEXT(lastError(self), "mine");
-    CHECK(setLastError(self, 0, NULL) == 0 && Call(self, ID(DO_FAIL), 1, arguments) == 200);
+
+    /* A failure replaces it, with or without a text of its own. */
+    CHECK(Call(self, ID(DO_FAIL), 1, arguments) == 200 && lastErrorCode(self) == 200);
     CHECK_TEXT(lastError(self), "Out of memory.");
+    arguments[0] = QUORVELEDI_INT(77);
+    CHECK(Call(self, ID(DO_FAIL), 1, arguments) == 77);
+    CHECK_TEXT(lastError(self), "");
     CHECK(Call(self, 4, 0, NULL) == 702);
     CHECK_TEXT(lastError(self), "This functionality is not yet implemented.");
     CHECK(setLastError(self, 0, NULL) == 0);
@@ -386,6 +389,29 @@ static void TestFailingHandler(Host* host) {
     /* What both events tell is passed on. */
     CHECK_TEXT(host->message, host->wide ? "gr\xFCn" : "gr\xC3\xBCn");
     host->code = 0;
+}
+
+/* A handler reads why the running call fails, and its own calls change nothing about that. */
+static int OnFailure(void* parameter, int event, int count, void** parameters, int* lengths) {
+    void* self = *(void**)parameter;
+    void* query[2] = {"LastError", NULL};
+    void* code[1] = {QUORVELEDI_INT(77)};
+    (void)event, (void)count, (void)parameters, (void)lengths;
+    CHECK_TEXT(lastError(self), "out of steps");
+    CHECK(Call(self, ID(DO_CONFIG), 1, query) == 0);
+    CHECK_TEXT(query[1], "out of steps");
+    CHECK(checkIndex(self, ID(ITEM_NAME), 9) == 280 && Call(self, ID(DO_FAIL), 1, code) == 77);
+    CHECK_TEXT(lastError(self), "");
+    return 0;
+}
+
+static void TestFailureInHandler(void) {
+    void* self = NULL;
+    void* code[1] = {QUORVELEDI_INT(9)};
+    self = create(OnFailure, &self, NULL, 0);
+    CHECK(Call(self, ID(DO_FAIL), 1, code) == 9);
+    CHECK_TEXT(lastError(self), "out of steps");
+    CHECK(destroy(self) == 0);
 }
 
 /* Handlers that call back into their instance: depth first, then the end of the instance. */
@@ -620,6 +646,7 @@ int main(int argc, char** argv) {
     TestInstance(0);
     TestInstance(QUORVELEDI_UTF16);
     TestDestroyInDelivery();
+    TestFailureInHandler();
     TestStreams(0);
     TestStreams(1);
     TestStreamExport();

@@ -27,6 +27,7 @@ constexpr EventType kTell{"Tell",
 
 constexpr int kBrokenData = 77;
 constexpr int kBadItem = 156;
+constexpr int kFailsWithText = 9;
 
 class TestEngine;
 TestEngine* sleeper = nullptr;
@@ -93,7 +94,13 @@ public:
             RaiseEvent(kStep);
         }
     }
-    int Fail(int code) { return code; }
+    int Fail(int code) {
+        if (code == kFailsWithText) {
+            ReportFailure(code, "out of steps");
+            RaiseEvent(kStep);
+        }
+        return code;
+    }
     void Sleep() { sleeper = this; }
     // Raises Step in the instance that sleeps, as an event loop does, and then uses it again.
     void Wake(bool& stayed) {
@@ -156,7 +163,7 @@ constexpr MethodRow kMethods[] = {
     Method<&TestEngine::Ask>(5, "Ask", {"handlerCode"}, "Raises Ask"),
     Method<&TestEngine::Tell>(6, "Tell", {}, "Raises Tell"),
     Method<&TestEngine::Repeat>(7, "Repeat", {"count"}, "Raises Step again and again"),
-    Method<&TestEngine::Fail>(8, "Fail", {"code"}, "Fails without a text"),
+    Method<&TestEngine::Fail>(8, "Fail", {"code"}, "Fails; with 9 it has a text, and raises Step"),
     Method<&TestEngine::SetSource>(9, "SetSource", {"stream"}, "Takes the stream to read"),
     Method<&TestEngine::SetTarget>(10, "SetTarget", {"stream"}, "Takes the stream to write"),
     Method<&TestEngine::Copy>(11, "Copy", {"length", "read", "written"},

@@ -148,7 +148,6 @@ TEST_F(IssuingTest, RefusesSettingsThatItCannotHonour) {
         EXPECT_TRUE(host_.LastError().ends_with(" is no number.")) << host_.LastError();
     }
     host_.Config("CertUsageFlags=0x84");
-    EXPECT_EQ(host_.LastError(), "");
     EXPECT_EQ(host_.Do(METHOD(CONFIG), {"CSRSubjectHex=4g"}), 432);
     EXPECT_EQ(host_.LastError(), "The setting \"CSRSubjectHex\" refuses this request.");
     host_.NameStore(folder_.At("new.pfx"), 2);
@@ -203,7 +202,6 @@ TEST_F(IssuingTest, TextsOfTheCodePageReachOthersWhole) {
         ASSERT_EQ(host_.Set(PROPERTY(CERT_SUBJECT), "*"), 0) << host_.LastError();
         host_.NameStore(folder_.At("older.key"), 99, password);
         EXPECT_EQ(host_.Set(PROPERTY(CERT_SUBJECT), "*"), 0) << host_.LastError();
-        EXPECT_EQ(host_.LastError(), "");
         host_.NameStore(folder_.At("own.pfx"), 2, password);
         ASSERT_EQ(host_.Do(METHOD(CREATE_CERTIFICATE), {"CN=" + size, 1}), 0);
         ASSERT_EQ(host_.Do(METHOD(EXPORT_CERTIFICATE), {folder_.At("export.pfx"), password}), 0);

@@ -111,7 +111,7 @@ public:
                                     : Call(name, value.substr(0, value.size() - 1), results);
             if (facts != nullptr) {
                 (*facts)["step " + std::to_string(++number) + " " + name] =
-                    std::to_string(code) + " " + LastError() + results;
+                    std::to_string(code) + " " + (code == 0 ? "" : LastError()) + results;
             }
         }
         return code;
@@ -159,7 +159,7 @@ public:
 
 private:
     ObjectBase& Engine() { return static_cast<ComponentInstance*>(self_)->Engine(); }
-    std::string LastError() { return Engine().LastErrorText(); }
+    std::string LastError() { return Engine().ErrorTextForHost(); }
 
     template <class Action>
     int OnSelf(Action action) {
@@ -415,7 +415,8 @@ void UsedInstances::Compare(const Past& past, const std::string& next, const Fac
         const bool mayDiffer =
             Lists(component_.ownEachTime, name) ||
             (next.empty() && Lists(component_.otherAfterReset, name)) ||
-            (!past.isReset && Lists(component_.lastAnswers, name.substr(0, name.find('['))));
+            (!past.isReset && (name == "setting LastError" ||
+                               Lists(component_.lastAnswers, name.substr(0, name.find('[')))));
         const std::string description = past.Describe() + " > " + next + ": " + name;
         if (is != wanted && !mayDiffer && !IsKnownFault(description)) {
             ADD_FAILURE() << component_.name << ": " << description << "\n  is  "
