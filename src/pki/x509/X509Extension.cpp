@@ -9,8 +9,6 @@
 
 namespace {
 
-constexpr int kSignsCertificates = 0x04;
-
 struct KeyUsageRow {
     int bit;
     std::string_view text;
@@ -28,13 +26,15 @@ constexpr KeyUsageRow kKeyUsages[] = {
     {0x01, "Encryption Only, ", {"encryptiononly", "encipheronly"}},
 };
 
-int KeyUsageBitOf(std::string_view name) {
+int KeyUsageBitsIn(std::string_view piece) {
+    int bits = 0;
     for (const KeyUsageRow& row : kKeyUsages) {
-        if (!name.empty() && std::ranges::find(row.names, name) != std::end(row.names)) {
-            return row.bit;
-        }
+        const bool isNamed = std::ranges::any_of(row.names, [&](std::string_view name) {
+            return !name.empty() && piece.find(name) != piece.npos;
+        });
+        bits |= isNamed ? row.bit : 0;
     }
-    return 0;
+    return bits;
 }
 
 int AddSubjectAltNames(const ExtensionSettings& settings, ExtensionList& list) {
@@ -157,15 +157,16 @@ int KeyUsageText(int bits, ByteString& text) {
 int KeyUsageBitsFromText(std::string_view text, int& bits) {
     ByteString names(text);
     names.ToLower();
-    RETURN_IF_ERROR(names.ReplaceAll(" and ", ","));
-    RETURN_IF_ERROR(names.ReplaceAll(";", ","));
+    for (const char* separator : {" and ", ";", "&", "|", "/", "+"}) {
+        RETURN_IF_ERROR(names.ReplaceAll(separator, ","));
+    }
     RETURN_IF_ERROR(names.ReplaceAll(" ", ""));
     int found = 0;
     for (std::string_view rest = names.View(); !rest.empty();) {
-        if (const std::string_view name = TakeUntil(rest, ','); !name.empty()) {
-            const int bit = KeyUsageBitOf(name);
-            RETURN_IF_ERROR(bit == 0 ? kBadArgument : 0);
-            found |= bit;
+        if (const std::string_view piece = TakeUntil(rest, ','); !piece.empty()) {
+            const int named = KeyUsageBitsIn(piece);
+            RETURN_IF_ERROR(named == 0 ? kBadArgument : 0);
+            found |= named;
         }
     }
     bits = found;

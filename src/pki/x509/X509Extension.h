@@ -39,8 +39,10 @@ int EncodeExtensions(std::span<const X509Extension> list, DerWriter& writer,
                      std::uint8_t tag = DerTag::kSequence);
 
 // The bits are the first byte of the key usage: 0x80 for signatures, 0x04 for certificates.
+inline constexpr int kSignsCertificates = 0x04;
 [[nodiscard]] int KeyUsageText(int bits, ByteString& text);
-// The names of that text and of RFC 5280, between commas, semicolons or "and". 432 for any other.
+// The names of that text and of RFC 5280, in pieces between , ; & | / + or "and". 432 for a piece
+// that has none.
 [[nodiscard]] int KeyUsageBitsFromText(std::string_view text, int& bits);
 ValueList ListKeyUsages();
 // Both give the OCTET STRING, or nothing for no bits and the empty text. 445 for a use that is not

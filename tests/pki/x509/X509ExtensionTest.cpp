@@ -55,7 +55,7 @@ TEST(X509ExtensionTest, RefusesWhatCannotBeEncoded) {
     }
 }
 
-TEST(X509ExtensionTest, KeyUsageTakesOnlyWordsThatItKnows) {
+TEST(X509ExtensionTest, KeyUsageNeedsAKnownNameInEachPiece) {
     const std::pair<const char*, int> kCases[] = {
         {"", 0},
         {"Certificate Signing,CRL Signing", 0x06},
@@ -64,8 +64,9 @@ TEST(X509ExtensionTest, KeyUsageTakesOnlyWordsThatItKnows) {
         {"Digital Signatures, Key Authentication, Key Encryption, Data Encryption, Key Agreement, "
          "Certificate Signing, Key Signing, Encryption Only",
          0xFF},
+        {"Digital Signatures & Key Encryption|key agreement/Data Encryption+cRLSign", 0xBA},
+        {"use: Digital Signatures Key Encryption", 0xA0},
         {"Certificate Signing, Server", -1},
-        {"no Certificate Signing", -1},
         {"decipherOnly", -1},
     };
     for (const auto& [text, bits] : kCases) {
