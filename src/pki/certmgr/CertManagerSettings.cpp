@@ -36,12 +36,14 @@ bool IsNumber(std::string_view text) {
     return error == std::errc() && end == textEnd && size <= INT32_MAX;
 }
 
-// A setting of new certificates where 0, which any other text would give, does harm.
-template <auto... kPath>
+// A setting of new certificates where 0, which any other text would give, may do harm.
+enum class EmptyValue { Refused, Zero };
+template <EmptyValue kEmpty, auto... kPath>
 constexpr SettingRow NumberSetting(const char* name, const char* initial, const char* summary) {
     return {name, initial, summary,
             [](ObjectBase& self, const ConfigSetting& request, ByteString& reply) {
-                if (!request.isQuery && !IsNumber(request.value.View())) {
+                const bool isZero = kEmpty == EmptyValue::Zero && request.value.IsEmpty();
+                if (!request.isQuery && !isZero && !IsNumber(request.value.View())) {
                     return self.ReportFailure(kBadArgument,
                                               {"\"", request.value.View(), "\" is no number."});
                 }
@@ -198,14 +200,14 @@ const SettingTable& CertManager::GetSettingTable() const {
                                            "Format of SaveCertificate"),
         FunctionSetting<&Self::ConfigExportFormat>(
             "ExportFormat", "PFX", "As the property, but writing it turns ExportPrivateKey on"),
-        NumberSetting<&Self::issuing_, &Issuing::validityDays>(
+        NumberSetting<EmptyValue::Refused, &Self::issuing_, &Issuing::validityDays>(
             "CertValidityTime", "365",
             "Days until a new certificate ends: from now, and for SignCSR from its start"),
-        NumberSetting<&Self::issuing_, &Issuing::validityOffsetDays>(
+        NumberSetting<EmptyValue::Zero, &Self::issuing_, &Issuing::validityOffsetDays>(
             "CertValidityOffset", "0", "Days from now until a new certificate starts"),
-        NumberSetting<&Self::issuing_, &Issuing::keyBits>("CertKeyLength", "2048",
-                                                          "Bits of new RSA and DSA keys"),
-        NumberSetting<&Self::keyType_>(
+        NumberSetting<EmptyValue::Refused, &Self::issuing_, &Issuing::keyBits>(
+            "CertKeyLength", "2048", "Bits of new RSA and DSA keys"),
+        NumberSetting<EmptyValue::Refused, &Self::keyType_>(
             "CertKeyType", "1",
             "Usage that is saved with a named key: 1 key exchange, 2 signature"),
         FieldSetting<&Self::issuing_, &Issuing::provider>(
@@ -213,13 +215,13 @@ const SettingTable& CertManager::GetSettingTable() const {
             "With DSS in this name, CreateKey and GenerateCSR make DSA keys"),
         FunctionSetting<&Self::ConfigAltNames>("SubjectAltNames", "", kAltNames),
         FunctionSetting<&Self::ConfigAltNames>("CertSubjectAltNames", "", kAltNames),
-        NumberSetting<&Self::issuing_, &Issuing::keyUsageBits>(
+        NumberSetting<EmptyValue::Zero, &Self::issuing_, &Issuing::keyUsageBits>(
             "CertUsageFlags", "0", "Key usage bits of new certificates"),
         FunctionSetting<&Self::ConfigExtendedKeyUsage>("CertExtendedKeyUsage", "",
                                                        "As the property"),
         FunctionSetting<&Self::ConfigFriendlyName>("CertFriendlyName", kReadOnly,
                                                    "The friendly name of the selected certificate"),
-        NumberSetting<&Self::importAction_>(
+        NumberSetting<EmptyValue::Refused, &Self::importAction_>(
             "ImportCertAction", "3",
             "For a certificate that is in the store already: 1, 6 and 7 fail, 2 keeps it, 3 and 4 "
             "replace it, 5 replaces it and keeps its key"),

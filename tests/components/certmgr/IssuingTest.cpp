@@ -148,6 +148,8 @@ TEST_F(IssuingTest, RefusesSettingsThatItCannotHonour) {
         EXPECT_TRUE(host_.LastError().ends_with(" is no number.")) << host_.LastError();
     }
     host_.Config("CertUsageFlags=0x84");
+    host_.Config("CertUsageFlags=");
+    EXPECT_EQ(host_.Number(PROPERTY(CERT_USAGE_FLAGS)), 0);
     EXPECT_EQ(host_.Do(METHOD(CONFIG), {"CSRSubjectHex=4g"}), 432);
     EXPECT_EQ(host_.LastError(), "The setting \"CSRSubjectHex\" refuses this request.");
     host_.NameStore(folder_.At("new.pfx"), 2);
