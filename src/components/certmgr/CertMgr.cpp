@@ -98,7 +98,8 @@ constexpr PropertyRow kProperties[] = {
     IndexedProperty<&CertMgr::GetExtensionValue>(27, "CertExtensionValue", kExtensions, "Its DER"),
     Property<&CertMgr::GetCertStore, &CertMgr::SetCertStore>(
         28, "CertStoreName",
-        "Name, path or content of the store; writing resets the settings of new certificates"),
+        "Name, path or content of the store; writing resets settings of new certificates, but not "
+        "their usage"),
     Property<&CertMgr::GetCertStorePassword, &CertMgr::SetCertStorePassword>(
         29, "CertStorePassword", "Password of the store, or PIN of the token"),
     OneOf(ListStoreTypes, Property<&CertMgr::GetCertStoreType, &CertMgr::SetCertStoreType>(

@@ -34,6 +34,8 @@ void CertManager::ClearCertificate(bool withStore) {
     encodesExport_ = false;
     issuing_.RestoreDefaults();
     if (withStore) {
+        issuing_.keyUsageBits = 0;
+        issuing_.extendedKeyUsage.clear();
         store_.Reset();
         choice_ = {};
         for (SecretString* text : {&encodedText_, &privateKeyText_, &publicKeyText_, &jwkText_}) {

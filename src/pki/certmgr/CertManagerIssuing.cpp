@@ -186,7 +186,9 @@ int CertManager::CreateCertificate(const char* subject, int serial, bool selfSig
     if (wouldReplaceIssuer) {
         return ReportFailure(kFileCannotCreate, kNotDelivered);
     }
-    return keepsKey ? CreateContainer(creation) : CreateWithoutKey(creation);
+    RETURN_IF_ERROR(keepsKey ? CreateContainer(creation) : CreateWithoutKey(creation));
+    issuing_.EndAuthority(settings.keyUsageBits);
+    return 0;
 }
 
 int CertManager::CreateContainer(const Creation& creation) {
@@ -293,6 +295,7 @@ int CertManager::SignCsr(std::string_view text, int serial, const char*& pem) {
         return ReportSystemFailure(*this, kNotSigned, kBadEncodingNumber);
     }
     RETURN_IF_ERROR(WritePem(certificate->encoded.View(), "CERTIFICATE", signedText_));
+    issuing_.EndAuthority(issuing_.keyUsageBits);
     pem = signedText_.Data();
     return 0;
 }

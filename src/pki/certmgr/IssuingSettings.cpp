@@ -1,6 +1,7 @@
 #include "pki/certmgr/IssuingSettings.h"
 
 #include "pki/keyfiles/KeyGeneration.h"
+#include "pki/x509/X509Extension.h"
 #include "runtime/text/HostText.h"
 
 void IssuingSettings::RestoreDefaults() {
@@ -11,8 +12,13 @@ void IssuingSettings::RestoreDefaults() {
     hashName = defaults.hashName;
     requestSubjectPairs.clear();
     customExtensions.clear();
-    keyUsageBits = 0;
-    extendedKeyUsage.clear();
+}
+
+void IssuingSettings::EndAuthority(int madeBits) {
+    // A handler may have set the usage of the next one meanwhile.
+    if ((madeBits & kSignsCertificates) != 0 && keyUsageBits == madeBits) {
+        keyUsageBits = 0;
+    }
 }
 
 int IssuingSettings::GenerateNamedKey(KeyMaterial& key) const {

@@ -22,9 +22,9 @@ struct IssuingSettings {
     std::string hashName = "SHA256";
     std::string requestSubjectPairs;
     std::vector<Extension> customExtensions;
+    // These stay.
     int keyUsageBits = 0;
     std::string extendedKeyUsage;
-    // These stay.
     std::string keyAlgorithm = "RSA";
     std::string provider = kDefaultCryptoProvider;
     std::string subjectAltNames;
@@ -32,6 +32,8 @@ struct IssuingSettings {
     std::vector<std::string> ignoredExtensions;
 
     void RestoreDefaults();
+    // For the end of a certificate that was made with these bits: the next one is no CA unasked.
+    void EndAuthority(int madeBits);
 
     // For named keys and requests, where the name of the provider may ask for DSA.
     [[nodiscard]] int GenerateNamedKey(KeyMaterial& key) const;

@@ -105,14 +105,14 @@ TEST_F(IssuingTest, ACertificateMadeElsewhereFindsItsKeyWhateverItsKind) {
 }
 
 TEST_F(IssuingTest, WhatItMakesPassesAStrictVerifier) {
-    host_.NameStore(folder_.At("ca.pfx"), 2);
     ASSERT_EQ(host_.Set(PROPERTY(CERT_KEY_USAGE), "Certificate Signing, CRL Signing"), 0);
+    host_.NameStore(folder_.At("ca.pfx"), 2);
     ASSERT_EQ(host_.Do(METHOD(CREATE_CERTIFICATE), {"CN=CA, DC=example", 1}), 0);
     ASSERT_EQ(host_.Do(METHOD(SAVE_CERTIFICATE), {folder_.At("ca.crt")}), 0);
-    host_.NameStore(folder_.At("server.pfx"), 2);            // forgets the usage of the CA
     EXPECT_EQ(host_.Number(PROPERTY(CERT_USAGE_FLAGS)), 6);  // that of the selection
-    host_.Config("SubjectAltNames=dns:müller.example");
     host_.Set(PROPERTY(CERT_EXTENDED_KEY_USAGE), "1.3.6.1.5.5.7.3.1");
+    host_.NameStore(folder_.At("server.pfx"), 2);
+    host_.Config("SubjectAltNames=dns:müller.example");
     ASSERT_EQ(host_.Do(METHOD(ISSUE_CERTIFICATE), {"CN=Server", 2}), 0);
     ASSERT_EQ(host_.Do(METHOD(SAVE_CERTIFICATE), {folder_.At("server.crt")}), 0);
     Tool({"openssl", "verify", "-x509_strict", "-CAfile", "ca.crt", "-purpose", "sslserver",
@@ -138,6 +138,38 @@ TEST_F(IssuingTest, WhatItMakesPassesAStrictVerifier) {
     ASSERT_EQ(host_.Do(METHOD(SAVE_CERTIFICATE), {folder_.At("own.crt")}), 0);
     EXPECT_EQ(Tool({"openssl", "x509", "-in", "own.crt", "-noout", "-ext", "subjectKeyIdentifier"}),
               "X509v3 Subject Key Identifier: \n    41:42:43\n");
+}
+
+TEST_F(IssuingTest, TheUsageHoldsForAllCertificatesButThatOfACaForOne) {
+    const std::string request =
+        Tool({"openssl", "req", "-new", "-key", KeyFile("rsa.pem"), "-subj", "/CN=Partner"});
+    const auto usage = [&](const std::string& file) {
+        return Tool(
+            {"openssl", "x509", "-in", file, "-noout", "-ext", "keyUsage,extendedKeyUsage"});
+    };
+    host_.Config("CertPublicKeyAlgorithm=ECDSA_P256");
+    host_.Set(PROPERTY(CERT_EXTENDED_KEY_USAGE), "1.3.6.1.5.5.7.3.1");
+    const std::string both =
+        "X509v3 Key Usage: critical\n    Digital Signature\n"
+        "X509v3 Extended Key Usage: \n    TLS Web Server Authentication\n";
+    const std::string server = both.substr(both.find("X509v3 Extended"));
+    for (const auto& [text, first, second] :
+         {std::tuple("Digital Signatures", both, both),
+          {"Certificate Signing", "X509v3 Key Usage: critical\n    Certificate Sign\n" + server,
+           server}}) {
+        ASSERT_EQ(host_.Set(PROPERTY(CERT_KEY_USAGE), text), 0);
+        for (const auto& [name, expected] : {std::pair("first", first), {"second", second}}) {
+            host_.NameStore(folder_.At(name), 6);
+            ASSERT_EQ(host_.Do(METHOD(CREATE_CERTIFICATE), {"CN=a", 1}), 0);
+            EXPECT_EQ(usage(name), expected) << name;
+        }
+        MakeAuthority(host_);
+        ASSERT_EQ(host_.Set(PROPERTY(CERT_KEY_USAGE), text), 0);
+        for (const std::string& expected : {first, second}) {
+            ASSERT_EQ(host_.Do(METHOD(SIGN_CSR), {request, 2}), 0);
+            EXPECT_EQ(usage(folder_.Put("signed", host_.result)), expected);
+        }
+    }
 }
 
 TEST_F(IssuingTest, RefusesSettingsThatItCannotHonour) {
