@@ -4,6 +4,7 @@
 #include "net/tls/engine/TlsEngine.h"
 #include "net/tls/platform/AlgorithmList.h"
 #include "net/tls/platform/TlsSspi.h"
+#include "platform/security/credentials.h"
 
 namespace {
 
@@ -105,7 +106,8 @@ bool TlsState::IsSelectedAlike(CertStore& selection) const {
 int TlsState::AcquireCredentials(TlsRole role, const TlsSettings& settings, Refusal& refusal) {
     const SspiCredentials::Parameters parameters(role, settings, identity_);
     if (UsesOwnEngine(settings) ||
-        (credentials_ != nullptr && credentials_->parameters == parameters)) {
+        (credentials_ != nullptr && credentials_->parameters == parameters &&
+         !platform::HasCryptoEnded())) {
         return 0;
     }
     SspiCredentialsPtr credentials;

@@ -62,7 +62,7 @@ Failure FirstFailure(const PeerVerdict& verdict, std::uint32_t securityFlags) {
         return kPeerTooWeak;
     }
     if (verdict.trustErrors != 0) {
-        return kPeerUntrusted;
+        return platform::HasCryptoEnded() ? kPeerUnchecked : kPeerUntrusted;
     }
     return verdict.nameMatches ? kPeerAccepted : kPeerNameMismatch;
 }

@@ -20,6 +20,9 @@ inline constexpr Failure kPeerOutsideValidity{
 inline constexpr Failure kPeerUntrusted{static_cast<int>(0x800B0109),
                                         "A certification chain processed correctly but terminated "
                                         "in a root certificate not trusted by the trust provider."};
+inline constexpr Failure kPeerUnchecked{
+    static_cast<int>(0x800B010A),
+    "Nothing can be checked: libcrypto has shut down, since the process is ending."};
 inline constexpr Failure kPeerTooWeak{static_cast<int>(0x80096004),
                                       "A key or a signature in the certificate chain is too weak."};
 inline constexpr Failure kPeerNameMismatch{275, "Server name does not match server certificate"};

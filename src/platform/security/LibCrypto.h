@@ -18,6 +18,7 @@ namespace platform {
     F(ERR_set_mark)                     \
     F(GENERAL_NAMES_free)               \
     F(NAME_CONSTRAINTS_free)            \
+    F(OPENSSL_init_crypto)              \
     F(OPENSSL_sk_free)                  \
     F(OPENSSL_sk_new_null)              \
     F(OPENSSL_sk_num)                   \

@@ -377,9 +377,14 @@ int IsIssuer(X509_STORE_CTX* context, X509* certificate, X509* issuer) {
            !self->IsBarred(certificate, issuer);
 }
 
+bool HasCryptoEnded() {
+    const LibCrypto* crypto = LibCrypto::Load();
+    return crypto != nullptr && crypto->OPENSSL_init_crypto(0, nullptr) == 0;
+}
+
 bool IsRequestSigned(std::string_view der) {
     const LibCrypto* crypto = LibCrypto::Load();
-    if (crypto == nullptr) {
+    if (crypto == nullptr || HasCryptoEnded()) {
         return false;
     }
     const ErrorQueueMark mark(*crypto);
@@ -392,7 +397,7 @@ bool IsRequestSigned(std::string_view der) {
 
 Chain BuildChain(const ChainRequest& request) {
     const LibCrypto* crypto = LibCrypto::Load();
-    if (crypto == nullptr) {
+    if (crypto == nullptr || HasCryptoEnded()) {
         return {};
     }
     const ErrorQueueMark mark(*crypto);

@@ -112,6 +112,10 @@ struct Chain {
     std::vector<std::string> nameConstraints;  // those extensions of the issuers
 };
 
+// Whether libcrypto has shut down, as it does when `main` has returned. What it has made may then
+// only be destroyed.
+bool HasCryptoEnded();
+
 // Any thread may call these, and finds its libcrypto error queue as it was.
 Chain BuildChain(const ChainRequest& request);
 // Whether a certificate request, in DER, is signed with the key that it is for.

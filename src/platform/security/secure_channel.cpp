@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "platform/security/LibSsl.h"
+#include "platform/security/credentials.h"
 
 namespace platform {
 
@@ -96,6 +97,9 @@ SecureChannel::SecureChannel(std::shared_ptr<const SecureCredentials> credential
     : credentials_(std::move(credentials)), lib_(credentials_->lib_), sink_(sink) {}
 
 SecureChannel::~SecureChannel() {
+    if (HasCryptoEnded()) {
+        return;  // the process gives the memory back
+    }
     const EmptyErrorQueue errors(lib_);
     lib_.SSL_free(connection_);
 }

@@ -1,4 +1,5 @@
 #include "platform/security/LibSsl.h"
+#include "platform/security/credentials.h"
 #include "platform/security/secure_channel.h"
 
 namespace platform {
@@ -56,6 +57,9 @@ SecureCredentials::SecureCredentials(bool isServer)
       transport_(SecureChannel::MakeTransport(lib_)) {}
 
 SecureCredentials::~SecureCredentials() {
+    if (HasCryptoEnded()) {
+        return;
+    }
     lib_.SSL_CTX_free(context_);
     lib_.BIO_meth_free(transport_);
 }

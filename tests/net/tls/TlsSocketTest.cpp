@@ -413,6 +413,31 @@ TEST_P(TlsSocketTest, EachEngineKnowsOnlyItsOwnSuiteNames) {
     EXPECT_EQ(listener.SetListening(true), 202);
 }
 
+// As behind main, where a host may still be closing its connections.
+TEST_P(TlsSocketTest, SaysThatLibcryptoHasShutDown) {
+    const auto useAfterwards = [&] {
+        const int port = listener.Start();
+        SecureClient closing(GetParam());
+        for (SecureClient* each : {&client, &closing}) {
+            // Such a suite needs random bytes for each record.
+            Configure(*each, std::string("SSLEnabledCipherSuites=") +
+                                 (IsPlatform() ? "CALG_SHA1" : "TLS_RSA_WITH_AES_128_CBC_SHA"));
+            EXPECT_EQ(each->Reach(port), 0) << each->LastErrorText();
+        }
+        void* const end =
+            platform::FindSymbol(platform::OpenLibrary("libcrypto.so.3"), "OPENSSL_cleanup");
+        reinterpret_cast<void (*)()>(end)();
+        EXPECT_EQ(closing.Disconnect(), 0);
+        EXPECT_EQ(client.Send("order"), IsPlatform() ? 270 : 0);
+        SecureClient late(GetParam());
+        EXPECT_EQ(late.Reach(port), IsPlatform() ? 270 : 280);
+        EXPECT_TRUE(ViewOf(late.LastErrorText()).ends_with("since the process is ending."))
+            << late.LastErrorText();
+        _exit(HasFailure() ? 1 : 0);
+    };
+    EXPECT_EXIT(useAfterwards(), testing::ExitedWithCode(0), "");
+}
+
 TEST(TlsSettingTableTest, AListThatFailsItsCheckLeavesTheOldOne) {
     static constexpr struct {
         const char *name, *good, *bad, *answer;

@@ -28,8 +28,11 @@ int TlsEngine::VerifyPeer(std::span<const std::string_view> certificates, TlsVer
     const std::string label = PeerLabel(isServer);
     records_.SendFatalAlert(Alert::CertificateUnknown);
     records_.Log(label + " certificate validation failed. Aborting connection...");
-    return records_.Fail({kCertificateRefused,
-                          (label + " certificate validation failed. Connection aborted.").c_str()});
+    const bool isUnchecked = verdict.status.code == kPeerUnchecked.code;
+    return records_.Fail(
+        {kCertificateRefused, (label + " certificate validation failed. Connection aborted." +
+                               (isUnchecked ? std::string(" ") + kPeerUnchecked.text : ""))
+                                  .c_str()});
 }
 
 int TlsEngine::ChooseIdentity(std::string_view suites, std::string_view schemes) {

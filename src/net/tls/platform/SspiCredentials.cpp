@@ -3,6 +3,7 @@
 #include "net/tls/platform/AlgorithmList.h"
 #include "net/tls/platform/SspiTexts.h"
 #include "pki/keyfiles/pkcs/Pkcs8.h"
+#include "platform/security/credentials.h"
 
 namespace {
 
@@ -46,6 +47,10 @@ int AcquireCredentials(const SspiCredentials::Parameters& parameters, SspiCreden
     if (!platform::HasTlsLibrary()) {
         errorText = kNoSecurityLibrary.text;
         return kNoSecurityLibrary.code;
+    }
+    if (platform::HasCryptoEnded()) {
+        errorText = kSecurityLibraryEnded.text;
+        return kSecurityLibraryEnded.code;
     }
     SspiCredentials credentials{parameters};
     if (const platform::SecurityStatus status = AcquireHandle(credentials, reason); status != 0) {

@@ -11,6 +11,8 @@
 #include "runtime/TlsSettings.h"
 
 inline constexpr Failure kNoSecurityLibrary{270, "The security library could not be loaded"};
+inline constexpr Failure kSecurityLibraryEnded{
+    270, "The security library has shut down, since the process is ending."};
 inline constexpr Failure kCredentialsRefused{273, "Could not acquire security credentials: error "};
 
 struct SspiCredentials;

@@ -5,6 +5,7 @@
 #include "net/tls/TlsSettingLists.h"
 #include "net/tls/platform/SspiTexts.h"
 #include "platform/network/socket.h"
+#include "platform/security/credentials.h"
 #include "runtime/ByteOrder.h"
 
 namespace {
@@ -40,6 +41,9 @@ bool TlsSspi::TakeRecords(std::string_view bytes) noexcept {
 
 int TlsSspi::Receive(std::span<char> bytes) {
     RETURN_IF_ERROR(failureCode_);
+    if (platform::HasCryptoEnded()) {
+        return Fail(kSecurityLibraryEnded.code, kSecurityLibraryEnded.text);
+    }
     if (isHandshaking_) {
         LogReceived(bytes.size());
     }
@@ -160,6 +164,11 @@ int TlsSspi::Send(std::string_view bytes) {
     if (isHandshaking_) {
         return platform::kWouldBlock;
     }
+    if (platform::HasCryptoEnded()) {
+        hasClosed_ = true;
+        failureCode_ = kSecurityLibraryEnded.code;
+        return owner_.FailQuietly(failureCode_, kSecurityLibraryEnded.text);
+    }
     const Step step = bytes.empty() ? Step() : channel_.Send(bytes);
     if (step.failure == 0) {
         return 0;
@@ -173,7 +182,7 @@ int TlsSspi::Send(std::string_view bytes) {
 }
 
 void TlsSspi::Close() {
-    if (IsEstablished() && !std::exchange(hasClosed_, true)) {
+    if (IsEstablished() && !std::exchange(hasClosed_, true) && !platform::HasCryptoEnded()) {
         channel_.Shutdown();
     }
 }
