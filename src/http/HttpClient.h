@@ -347,6 +347,7 @@ private:
     TranscriptMask transcriptMask_;
     std::uint64_t maskedConnection_ = 0;
     std::uint64_t keptConnection_ = 0;  // the serial of the last one that has carried a reply
+    bool isKeptByWord_ = false;         // the last reply has offered to keep the connection
     bool connectionHasLogin_ = false;   // it has carried the answer to a challenge of NTLM
     bool closedByPeer_ = false, isOutputConfirmed_ = false;  // when the last one was closed
     std::optional<Action> action_;

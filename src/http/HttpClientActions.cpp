@@ -334,6 +334,7 @@ int HttpClient::FinishRequest(bool& repeats) {
         return RefreshLogins();
     }
     action_->hasSentBody = exchange_->IsSent();
+    isKeptByWord_ = exchange_->OffersKeepAlive();
     const bool isReusable = exchange_->Finish();
     exchange_.reset();
     if (!isReusable || !order_.options.keepAlive) {

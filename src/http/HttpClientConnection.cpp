@@ -121,7 +121,11 @@ int HttpClient::ApplyRoute(Route route) {
         description += DescribeProxy(proxy.HostAsSet(), proxy.port) +
                        std::to_string(static_cast<int>(proxy.GetFirewallType()));
     }
-    if (CanReuseConnection() && description == connectedRoute_) {
+    // Some proxies, such as Tinyproxy, close behind each reply without a word. A message that comes
+    // too late for them must not go out again: nobody could tell that it was not read.
+    const bool mayBeClosing = toProxy && HasBody() && !isKeptByWord_ && http2_ == nullptr &&
+                              !server_.UsesTokens() && !proxy_.UsesTokens();
+    if (CanReuseConnection() && !mayBeClosing && description == connectedRoute_) {
         return 0;
     }
     connectedRoute_ = std::move(description);

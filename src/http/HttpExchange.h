@@ -35,6 +35,8 @@ public:
 
     // Whether the request went out whole.
     bool IsSent() const { return isSent_; }
+    // Whether the reply says that the connection stays.
+    bool OffersKeepAlive() const { return offersKeepAlive_; }
     // The server has closed the kept connection just as the request set out on it, or does not
     // tell how to log in.
     bool IsUnheard() const { return isUnheard_; }
