@@ -11,16 +11,12 @@ constexpr int kCopySize = 256 * 1024;
 
 int MllpOutputFile::Open(std::string_view path) {
     Close();
-    folder_ = path.substr(0, path.find_last_of("/\\") + 1);
-    return file_.OpenAppend(path);
+    path_ = path;
+    return file_.OpenAppend(path_);
 }
 
 int MllpOutputFile::Add(std::string_view content) {
     const bool isLarge = waiting_.Length() + std::ssize(content) > kMostInMemory;
-    if (isLarge && !file_.IsRegular()) {  // a pipe or a device takes it as it comes
-        RETURN_IF_ERROR(Append());
-        return file_.Write(content);
-    }
     if (isLarge && !spool_.IsOpen() && CreateSpool()) {
         RETURN_IF_ERROR(spool_.Write(waiting_.View()));
         RETURN_IF_ERROR(waiting_.SetLength(0));
@@ -30,9 +26,15 @@ int MllpOutputFile::Add(std::string_view content) {
 
 // Without one, all of it waits in memory. The text then is the buffer for copying.
 bool MllpOutputFile::CreateSpool() {
+    const std::string folder = path_.substr(0, path_.find_last_of("/\\") + 1);
     return waiting_.Reserve(kCopySize) == 0 &&
-           (spool_.CreatePrivate(folder_.empty() ? "." : folder_) == 0 ||
+           ((file_.IsRegular() && spool_.CreatePrivate(folder.empty() ? "." : folder) == 0) ||
             spool_.CreatePrivate("") == 0);
+}
+
+int MllpOutputFile::AppendWhole() {
+    RETURN_IF_ERROR(file_.IsRegular() ? file_.OpenAppend(path_) : 0);
+    return Append();
 }
 
 int MllpOutputFile::Append() {

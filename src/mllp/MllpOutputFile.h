@@ -18,6 +18,8 @@ public:
     [[nodiscard]] int Add(std::string_view content);
     // Appends all that was added. Needs no memory.
     [[nodiscard]] int Append();
+    // The same to a new file when the host has taken the old one away, with others' messages.
+    [[nodiscard]] int AppendWhole();
     [[nodiscard]] int Finish() { return file_.Finish(); }
     // Drops what is not appended yet.
     void Close();
@@ -27,7 +29,7 @@ private:
     int AppendSpool();
 
     File file_;
-    std::string folder_;
+    std::string path_;
     ByteString waiting_;
     PendingFile spool_;  // all of it, once that is large
 };

@@ -133,7 +133,7 @@ void MllpReceiver::TakeContent(std::string_view& block) {
         return;
     }
     if (file_.IsOpen()) {
-        CheckStored(file_.Append());
+        CheckStored(file_.AppendWhole());
     }
     Log(2, "Received an end block character.");
     if (GoesOn()) {

@@ -40,6 +40,9 @@ class MllpReceiver {
 public:
     MllpReceiver(const MllpSettings::Values& settings, MllpSink& sink)
         : settings_(settings), sink_(sink) {}
+    MllpReceiver(const MllpReceiver&) = delete;
+    MllpReceiver& operator=(const MllpReceiver&) = delete;
+    ~MllpReceiver() { Abandon(); }
 
     // The content since the last start block, unless the file is named when a message starts: then
     // the message is appended to that.

@@ -135,6 +135,44 @@ TEST_F(MllpServerTest, MessagesOfTwoClientsStayWholeInOneFile) {
     }
 }
 
+TEST_F(MllpServerTest, AFileThatIsTakenAwayTakesNoUnfinishedMessageAlong) {
+    const TempFolder folder;
+    RawSocket other = server.Join();
+    for (const int id : {1, kOther}) {
+        server.Set(QUORVELEDI_MLLPSERVER_OUTPUT_FILE, folder.At("out"), id);
+    }
+    Lines taken;
+    server.on[QUORVELEDI_MLLPSERVER_ON_END_TRANSFER] = [&](void**) {
+        taken.push_back(folder.Content("out"));
+        std::filesystem::remove(folder.At("out"));
+    };
+    int transfers = 0;
+    server.on[QUORVELEDI_MLLPSERVER_ON_TRANSFER] = [&](void**) { ++transfers; };
+    other.Write("\x0Bone");
+    ASSERT_TRUE(server.Until([&] { return transfers > 0; }));
+    ExpectServed();
+    other.Write(" half\x1C\r");
+    ASSERT_TRUE(server.Until([&] { return other.Received() == kAck; }));
+    EXPECT_EQ(taken, (Lines{"good", "one half"}));
+    server.Set(QUORVELEDI_MLLPSERVER_OUTPUT_FILE, "", 1);
+    server.on.clear();
+}
+
+TEST_F(MllpServerTest, ADestroyedServerLeavesWhatHasComeInTheFile) {
+    const TempFolder folder;
+    {
+        MllpServerHost second;
+        second.Listen();
+        RawSocket client = second.Join();
+        second.Set(QUORVELEDI_MLLPSERVER_OUTPUT_FILE, folder.At("out"), 1);
+        bool hasCome = false;
+        second.on[QUORVELEDI_MLLPSERVER_ON_TRANSFER] = [&](void**) { hasCome = true; };
+        client.Write("\x0Bhalf");
+        ASSERT_TRUE(second.Until([&] { return hasCome; }));
+    }
+    EXPECT_EQ(folder.Content("out"), "half");
+}
+
 TEST_F(MllpServerTest, AClientMayGoWhileSendWaits) {
     for (const std::string& content : {std::string("small"), LargeText()}) {
         RawSocket other = server.Join();
