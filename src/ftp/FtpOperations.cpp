@@ -153,10 +153,14 @@ int FTP::Logon(const Request& /*request*/) {
                                         std::string(GetRemoteAddressText()) + ":" +
                                         std::to_string(GetRemotePort()) + ".");
     std::string folder;
-    const bool isRepeated = IsConnected() && isInRemotePath_;
+    bool isRepeated = IsConnected() && isInRemotePath_;
     const auto steps = [&] {
         RETURN_IF_ERROR(SetKeepAlive(true));
         RETURN_IF_ERROR(isRepeated ? AskForFolder(folder) : 0);
+        if (isRepeated && folder.empty()) {  // nobody could tell where the second login leads
+            Abort(0);
+            isRepeated = false;
+        }
         RETURN_IF_ERROR(IsConnected() ? 0 : ConnectAndNegotiate());
         RETURN_IF_ERROR(loggedInEarly_ ? 0 : LogIn());
         RETURN_IF_ERROR(ApplyTransferChoices());
@@ -178,7 +182,7 @@ int FTP::Logon(const Request& /*request*/) {
 int FTP::ReturnTo(const std::string& folder) {
     std::string present;
     RETURN_IF_ERROR(AskForFolder(present));
-    return present == folder || folder.empty() ? 0 : ChangeDirectory({"CWD", folder, ""});
+    return present == folder ? 0 : ChangeDirectory({"CWD", folder, ""});
 }
 
 int FTP::ConnectAndNegotiate() {

@@ -165,6 +165,12 @@ TEST_F(FtpFaultsTest, AJobLeavesNothingToTheNext) {
     EXPECT_EQ(ftp.Set(FTP_ID(REMOTE_PATH), "out"), 0);
     EXPECT_EQ(ftp.Call(FTP_ID(DO_DELETE_FILE), "old"), 0);
     EXPECT_TRUE(Commands().ends_with("USER c\n" + login + "CWD out\nDELE old\n")) << Commands();
+
+    // Where no PWD tells whether a second login starts at home again, a new session does.
+    ftp.Set(FTP_ID(USER), "no-PWD");
+    ASSERT_EQ(ftp.Call(FTP_ID(DO_LOGON)) | ftp.Call(FTP_ID(DO_LOGON)), 0);
+    const std::string logon = "USER no-PWD\n" + login + "CWD out\n";
+    EXPECT_TRUE(Commands().ends_with(logon + "PWD\n" + logon)) << Commands();
 }
 
 TEST_F(FtpFaultsTest, AnIdleSessionThatTheServerClosedIsOpenedAnew) {
