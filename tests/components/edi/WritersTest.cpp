@@ -666,8 +666,6 @@ TEST(WritersTest, WritesFiles) {
     EXPECT_NE(writer.Run("StartInterchange 00401"), 0);
 }
 
-// What was lost is told at the latest by the call that ends the document, and then the writer can
-// be used again.
 // A child that only destroys its copy leaves the file to the parent; after daemon() it goes on.
 TEST(WritersTest, WritesAFileOnceInTwoProcesses) {
     for (const bool childGoesOn : {false, true}) {
@@ -689,6 +687,8 @@ TEST(WritersTest, WritesAFileOnceInTwoProcesses) {
     }
 }
 
+// What was lost is told at the latest by the call that ends the document, and then the writer can
+// be used again.
 TEST(WritersTest, ReportsAFullDisk) {
     for (const int segments : {1, 20000}) {
         WriterHost writer;
