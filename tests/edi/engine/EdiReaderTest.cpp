@@ -196,6 +196,13 @@ TEST(EdiReaderTest, TextInPiecesIsOneDocumentAndTellsHowItEnds) {
     EXPECT_EQ(hl7.CheckEndOfInput(), 1014);
     EXPECT_EQ(hl7.ParseText("alue\r"), 0);
     EXPECT_EQ(hl7.CurrentSegment()->GetElement(0).Value(), "one value");
+
+    // But a header ends what was cut off, also one that comes in pieces.
+    for (const char* piece : {"PID|11", "M", "SH|^~\\&|||||||ADT^A01|2|P|2.5\r"}) {
+        EXPECT_EQ(hl7.CheckEndOfInput(), piece[0] == 'P' ? 0 : 1014);
+        EXPECT_EQ(hl7.ParseText(piece), 0);
+    }
+    EXPECT_EQ(hl7.CurrentSegment()->GetElement(9).Value(), "2");
 }
 
 TEST(EdiReaderTest, RemembersWhatNeverGotItsTrailer) {
@@ -282,6 +289,12 @@ TEST(EdiReaderTest, AskingForTheEndOfTheInputChangesNothing) {
         {StandardId::Hl7,
          {msh + "EVN|1\rPID|1", "\r" + msh + "EVN|1\rPID|2", "\r\n"},
          "1014, 1014, EndTransaction 0, "},
+        {StandardId::Hl7,
+         {msh + "EVN|1\rPID|RA", "M", "SHAW|", "MSHA\r"},
+         "1014, 1014, 1014, EndTransaction 0, "},
+        {StandardId::Hl7,
+         {msh + "EVN|1\rPID|1\n", msh + "EVN|1\rPID|2\r"},
+         "1014, EndTransaction 0, "},
         // Every loop ends once, however often the host asks.
         {StandardId::Hl7,
          {msh + "EVN|1\rPID|1\rNK1|1\r", "NTE|1\rNK1|2\rN", "TE|a", "|b\r", msh + "EVN|1\rPID|2\r"},

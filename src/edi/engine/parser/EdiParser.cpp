@@ -65,6 +65,7 @@ void EdiParser::ResetState() {
     delimitersKnown_ = false;
     insideByte_ = false;
     pendingTextEnded_ = false;
+    opening_.clear();
     bytesDone_ = 0;
     scanner_.Reset();
     tokenizer_.Reset();
@@ -94,6 +95,7 @@ int EdiParser::BeginParse() {
 void EdiParser::PassRefusedUnit() {
     raw_.clear();
     held_.clear();
+    fillerAhead_ = 0;
     ForgetHeader();
     scanner_.Reset();
     records_.Reset();
@@ -101,19 +103,44 @@ void EdiParser::PassRefusedUnit() {
     envelope_.transactionRefused = envelope_.transactionOpen;
 }
 
+// Another input begins. A line feed that waited for it has ended the segment; any other is cut off.
+int EdiParser::EndCutOffSegment() {
+    if (atSegmentStart_ || !held_.starts_with('\n')) {
+        PassRefusedUnit();
+        return 0;
+    }
+    held_.clear();
+    fillerAhead_ = 0;
+    return EndSegmentHere("\n");
+}
+
 int EdiParser::Feed(std::string_view block) {
     if (block.empty()) {
         return 0;
     }
-    std::size_t filler = 0;
-    const bool beginsInput =
-        std::exchange(pendingTextEnded_, false) &&
-        !IsLineEnd(block.front()) &&  // that would end what was cut off
-        lookahead_.Ask(block, HeaderLookahead::Place::SegmentStart, filler) == Answer::Header;
-    if (insideByte_ || beginsInput) {
+    if (insideByte_) {
         PassRefusedUnit();
     }
     insideByte_ = false;
+    std::string joined = std::exchange(opening_, {});
+    if (!joined.empty()) {
+        block = joined.append(block);
+    }
+    if (pendingTextEnded_) {
+        std::size_t filler = 0;
+        const Answer answer =
+            IsLineEnd(block.front())  // that would end what was cut off
+                ? Answer::No
+                : lookahead_.Ask(block, HeaderLookahead::Place::InputStart, filler);
+        if (answer == Answer::NeedsMore) {
+            opening_ = block;
+            return 0;
+        }
+        pendingTextEnded_ = false;
+        if (answer == Answer::Header) {
+            RETURN_IF_ERROR(EndCutOffSegment());
+        }
+    }
     while (!held_.empty() && !block.empty()) {
         held_.push_back(block.front());
         block.remove_prefix(1);

@@ -68,7 +68,7 @@ public:
     // the text of its segment, with the line end that followed the one before. NUL-ended.
     const std::string& FullSegment() const { return raw_; }
     // What was read and belongs to no segment yet.
-    std::string GetPendingText() const { return raw_ + held_; }
+    std::string GetPendingText() const { return raw_ + held_ + opening_; }
     // A header that is fed next begins another input. Anything else still goes on with this one.
     void EndPendingText() { pendingTextEnded_ = true; }
     // The first finding about what an open message lacks by its schema, if it has no trailer in the
@@ -82,7 +82,8 @@ public:
     // Bytes that were read without error. The byte whose event is running, or that failed, counts
     // only when asked for.
     std::uint64_t BytesParsed(bool withCurrentByte) const {
-        return bytesDone_ + held_.size() + (withCurrentByte && insideByte_ ? 1 : 0);
+        return bytesDone_ + held_.size() + opening_.size() +
+               (withCurrentByte && insideByte_ ? 1 : 0);
     }
     // Whether the input itself told the delimiters of the open interchange.
     bool DelimitersKnown() const { return delimitersKnown_; }
@@ -100,6 +101,7 @@ private:
 
     // --- EdiParser.cpp ---
     void PassRefusedUnit();
+    int EndCutOffSegment();
     int ReadUnits(std::string_view block, bool isLast);
     HeaderLookahead::Answer LookForHeader(std::string_view text);
     int MeetHeader(std::string_view block, std::size_t& used);
@@ -221,6 +223,7 @@ private:
     bool delimitersKnown_ = false;
     bool insideByte_ = false;
     bool pendingTextEnded_ = false;
+    std::string opening_;  // bytes behind it that may begin another input
     std::uint64_t bytesDone_ = 0;
 
     HeaderLookahead lookahead_;

@@ -80,7 +80,7 @@ HeaderLookahead::Answer HeaderLookahead::AskBehindTag(std::string_view text, Pla
     if (text.empty()) {
         return Answer::NeedsMore;
     }
-    if (!isHl7_) {
+    if (!isHl7_ || place == Place::InputStart) {
         return IsAsciiLetter(text[0]) || IsAsciiDigit(text[0]) ? Answer::No : Answer::Header;
     }
     if (text[0] == delimiters_.elementSeparator) {

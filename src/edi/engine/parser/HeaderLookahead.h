@@ -24,7 +24,8 @@ class HeaderLookahead {
 public:
     enum class Place {
         SegmentStart,
-        LineFeed,  // inside a segment of HL7, where only CR ends one otherwise
+        InputStart,  // of a block that may also go on within a segment
+        LineFeed,    // inside a segment of HL7, where only CR ends one otherwise
     };
     enum class Answer {
         No,
