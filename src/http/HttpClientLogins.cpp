@@ -76,11 +76,14 @@ int HttpClient::SetProxyAuthorization(std::string_view text) {
     return choices_.proxyAccount.authorization.Replace(text);
 }
 
-// A login that the handler writes is for the server that it has been shown.
+// A login that the handler writes is for the server that it has been shown. Behind a new URL, which
+// may bring one, it is for the next action.
 int HttpClient::FireSSLServerAuthentication(const PeerCertificate& certificate, bool& accept) {
     const HttpAccount before = choices_.serverAccount;
+    const CopiedSecret url = choices_.urlText;
     const int result = TransferClient::FireSSLServerAuthentication(certificate, accept);
-    if (IsBusy() && !choices_.serverAccount.IsSameAs(before)) {
+    if (IsBusy() && choices_.urlText.Equals(url.View()) &&
+        !choices_.serverAccount.IsSameAs(before)) {
         order_.serverAccount = choices_.serverAccount;
         server_.Take(order_.serverAccount);
         hasNewLogin_ = true;

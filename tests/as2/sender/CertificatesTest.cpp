@@ -122,6 +122,25 @@ TEST_F(CertificatesTest, AHandlerMayChooseTheLoginForTheServerThatItSees) {
     }
 }
 
+// Though the handler names its server while another one is shown.
+TEST_F(CertificatesTest, ALoginInANewUrlIsForTheNextPartner) {
+    SenderHost sender(secure_.Url());
+    sender.Configure({"User=a", "Password=b"});
+    std::string next = partner_.Url();
+    next.insert(next.find("//") + 2, "c:d@");
+    sender.handler = [&](int event, void** values) {
+        if (event == SENDER(ON_SSL_SERVER_AUTHENTICATION)) {
+            values[4] = QUORVELEDI_INT(1);
+            sender.Set(SENDER(URL), next);
+        }
+        return 0;
+    };
+    for (const auto& [server, login] : {std::pair(&secure_, "YTpi"), {&partner_, "Yzpk"}}) {
+        ASSERT_EQ(sender.Post(), "0");
+        EXPECT_PRED2(Has, server->Request().headers, std::string("Basic ") + login + "\r\n");
+    }
+}
+
 TEST_F(CertificatesTest, TheHostsLastWordCounts) {
     SenderHost sender(partner_.Url());
     const auto layersOfPost = [&] {
