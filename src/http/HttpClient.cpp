@@ -13,6 +13,9 @@ constexpr char kDefaultAgent[] = "Quorvel HTTP Component";
 constexpr int kDefaultTimeoutSeconds = 60;
 constexpr int kDefaultRedirects = 20;
 constexpr int kMaxLineLength = 4000;
+// The record of our close_notify, in TLS 1.2 with AES-CBC and SHA-384. It may follow a request that
+// the server has, and who has closed confirms it no more.
+constexpr std::size_t kLongestTlsFarewell = 85;
 
 }  // namespace
 
@@ -166,7 +169,8 @@ void HttpClient::CloseSocket(platform::CloseMode mode) {
     const bool hasEnded =
         GetSocket().HasEnded() || (tls != nullptr && tls->HasPeerSentCloseNotify());
     closedByPeer_ = hasEnded && !HasUnreadInput();
-    isOutputConfirmed_ = !HasUnsentOutput() && GetSocket().UnconfirmedBytes() == 0;
+    const std::size_t farewell = tls != nullptr ? kLongestTlsFarewell : 0;
+    isOutputConfirmed_ = !HasUnsentOutput() && GetSocket().UnconfirmedBytes() <= farewell;
     TransferClient::CloseSocket(mode);
     http2_.reset();
     connectionHasLogin_ = false;
