@@ -122,7 +122,7 @@ TEST_P(FileJobsTest, AProfileIsReadWholeOrNotAtAll) {
         ASSERT_EQ(manager.Call(PROFILE(DO_LOAD_PROFILE), "a"), 0);
         const int code = calls.Run([&] { return manager.Call(PROFILE(DO_LOAD_PROFILE), "b"); });
         SCOPED_TRACE(calls.Name());
-        EXPECT_EQ(manager.Text(PROFILE(URL)), code == 0 ? "b" : "a");
+        EXPECT_EQ(manager.Text(PROFILE(URL)), code == 0 ? "b" : "");
     }
 }
 

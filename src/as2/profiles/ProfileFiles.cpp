@@ -72,13 +72,14 @@ int ProfileStore::Load(const std::string& name, bool asksForFolder) {
     if (name.empty()) {
         return ReportFailure(kNoName);
     }
+    // A failure leaves no field: it would be saved with what the host sets for another partner.
+    profile_.fields.clear();
     const bool isSelf = EqualsNoCase(name, kSelf);
     ByteString folder(isSelf ? dataDir_ : PartnerFolder(name));
     if (asksForFolder && !isSelf) {
         RaiseEvent(kPartnerDirectoryEvent, name.c_str(), &folder);
     }
     profile_ = {name, {}};
-    // A failure leaves no field: it would be saved with what the host sets for another partner.
     ScopedValue loading(profile_.fields, {});
     RETURN_IF_ERROR(LoadFrom(folder.Data(), isSelf));
     loading.Keep();
