@@ -32,7 +32,8 @@ const SettingTable& As2Agent::GetSettingTable() const {
         FieldSetting<&Self::log, &As2LogFile::fileNameTemplate>(
             "LogFilename", "%Timestamp%",
             "Name of the log files; knows %Timestamp%, %Date%, %date:pattern%, %MessageId%, "
-            "%CustomData% and the partner's %AS2To% or %AS2From%"),
+            "%CustomData% and the partner's %AS2To% or %AS2From%. Up to 2000 logs of one name get "
+            "a number"),
         FlagSetting<&Self::logHeadersToSeparateFile_>(
             "LogHeadersToSeparateFile", "0", "Request headers go to .headers, not to .req"),
         FunctionSetting<&Self::ConfigLogOptions>(

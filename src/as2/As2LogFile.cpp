@@ -72,9 +72,13 @@ int As2LogFile::ClaimName(std::string_view candidate) {
             return basePath_.Assign(base);
         }
     }
+    const std::string cause = platform::LastError() == platform::kFileExists
+                                  ? " (LogFilename has given this name to " +
+                                        std::to_string(kMostLogsOfOneName) + " logs already)"
+                                  : FileCauseInBrackets();
     return ReportFailure(kAs2LogFailed,
                          {"Cannot create log file in directory \"", directory_.View(),
-                          "\": access denied or too many duplicate logs detected."});
+                          "\": access denied or too many duplicate logs detected.", cause});
 }
 
 int As2LogFile::ExpandTemplate(std::string_view text, ByteString& out) {

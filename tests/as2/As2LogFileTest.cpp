@@ -52,6 +52,12 @@ TEST_F(As2LogFileTest, GivesEachMessageFilesOfItsOwn) {
     EXPECT_EQ(folder_.Content("acme/new/same-2.mdn"), "\r\n");
     EXPECT_EQ(heard_, (std::vector<std::string>{"LOG no file yet", "MDN one"}));
 
+    for (int i = 3; i <= 2000; ++i) {
+        folder_.Put("acme/new/same-" + std::to_string(i) + ".log", "");
+    }
+    EXPECT_EQ(log_.Create(), 701);
+    EXPECT_TRUE(ViewOf(log_.LastErrorText()).ends_with("given this name to 2000 logs already)"))
+        << log_.LastErrorText();
     log_.directoryTemplate = ByteString(folder_.At("acme/new/same.log/below"));
     EXPECT_EQ(log_.Create(), 701);
     EXPECT_FALSE(log_.IsOpen());

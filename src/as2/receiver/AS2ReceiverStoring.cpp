@@ -33,8 +33,11 @@ Verdict AS2Receiver::FindMarker(Arrival& arrival) {
         return {};
     }
     if (!log.IsOpen() || !ResolveLogName("MessageId", name)) {
-        return Refusal{kAs2LogFailed, "Duplicates cannot be detected without a log.",
-                       processing_status::kNotWritten};
+        const std::string cause = log.LastErrorText();
+        return Refusal{
+            kAs2LogFailed,
+            "Duplicates cannot be detected without a log." + (cause.empty() ? "" : " " + cause),
+            processing_status::kNotWritten};
     }
     arrival.marker.emplace(log.Directory().View(), EscapeFileName(name.View()));
     return arrival.marker->Find(arrival.firstMic) == 0 ? Verdict() : MarkerFailure(arrival);
