@@ -2,6 +2,8 @@
  *
  * Every component has the same fourteen functions, named QuorvelEDI_<Component>_<Operation>.
  * Create gives an instance; properties, methods and events are addressed by the constants below.
+ * Each component numbers them anew, even Config. StaticInit and StaticDestroy need not be called.
+ * The callback must live until Destroy has returned.
  *
  * Texts are NUL-terminated. An instance created with QUORVELEDI_UTF16 passes event texts as
  * UTF-16; single calls choose the form by their id: id + QUORVELEDI_WIDE for UTF-16 texts.
@@ -14,9 +16,9 @@
  * Network instances start no thread: their events come inside calls. While one of them waits, or
  * runs DoEvents, it also serves the other network instances that the same thread created, and their
  * handlers run inside that call. Once another thread has called an instance, only its own calls
- * serve it. For a pool of threads, set "UseWindowsMessages=False" right after Create: the same then
- * holds from the start, and its waits serve no other instance. No call may come from another thread
- * during a call, not even Interrupt.
+ * serve it. For a pool of threads, as under goroutines, set "UseWindowsMessages=False" right after
+ * Create: the same then holds from the start, and its waits serve no other instance. No call may
+ * come from another thread during a call, not even Interrupt.
  *
  * After fork, only one of the two processes may go on using an instance. The other may Destroy its
  * copy, which neither reads nor sends, unless another thread was inside it at the fork.
@@ -137,8 +139,9 @@ QUORVELEDI_EXPORT int QuorvelEDI_Stream(QuorvelEDI_StreamObject* stream, int ope
  *
  * Get    answers texts, bytes and integers; 64-bit values go to *value. *length, if it is given,
  *        receives the size of bytes, and of a text that holds a NUL; for other texts 0.
- * Set    takes a text, bytes with their length, an integer, or a pointer to a 64-bit value. The
- *        length of a text is 0; where it may hold NULs, it can be told.
+ * Set    takes a text, bytes with their length, an integer, or a pointer to a 64-bit value. Bytes
+ *        of length 0 are empty, also where they name a file. The length of a text is 0; where it
+ *        may hold NULs, it can be told.
  * Do     runs a method; its results replace the entries that follow its arguments, so the arrays
  *        have room for both.
  * CheckIndex answers 280 for an index outside an indexed property.

@@ -169,7 +169,7 @@ constexpr std::array kReceiptRequestRows{
     PartnerText<&Sender::GetOption<&Options::mdnOptions>, PartnerValue::MdnOptions>(
         49, "MDNOptions",
         "Asks for a signed receipt and its digest, whose name is enough; empty for an unsigned "
-        "one"),
+        "one. Only the digest of SignatureAlgorithm works with every partner"),
 };
 
 constexpr std::array kIdAndProxyRows{

@@ -132,7 +132,8 @@ const SettingTable& SMTP::GetSettingTable() const {
                                                        "RSET goes before every message"),
         FieldSetting<kOptions, &SmtpOptions::stopOnBccErrors>(
             "StopOnBCCErrors", "False",
-            "A refused Bcc recipient ends the send, and raises no Error"),
+            "False: a refused Bcc recipient raises an Error, and the others get the mail. True: it "
+            "ends the send"),
         FieldSetting<kOptions, &SmtpOptions::stopOnCcErrors>("StopOnCcErrors", "True",
                                                              "The same for Cc"),
         FieldSetting<kOptions, &SmtpOptions::stopOnToErrors>("StopOnToErrors", "True",

@@ -103,8 +103,8 @@ const SettingTable& TcpDaemon::GetSettingTable() const {
             "of one connection on the internal engine"),
         FunctionSetting<&T::ConfigOptional<&TcpOptions::noDelay>>(
             "TcpNoDelay", "False",
-            "Small sends leave at once until this is set to False, though it reads False before "
-            "that too"),
+            "Until you write it, small sends leave at once, as with True. A written False lets "
+            "them wait for each other"),
     };
     static const SettingTable kTable{"Listeners", kRows, &GetTlsSettingTable()};
     return kTable;

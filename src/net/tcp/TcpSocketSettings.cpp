@@ -101,8 +101,8 @@ const SettingTable& TcpSocket::GetSettingTable() const {
             "SplitCRLF", "False", "True: CR, LF or both end a received line. False: nothing does"),
         FunctionSetting<&T::ConfigKeepAlive>("TCPKeepAlive", "0", "Sends keep-alive probes"),
         FunctionSetting<&T::ConfigNoDelay>("TcpNoDelay", "False",
-                                           "Small sends leave at once until this is set to False, "
-                                           "though it reads False before that too"),
+                                           "Until you write it, small sends leave at once, as with "
+                                           "True. A written False lets them wait for each other"),
     };
     static const SettingTable kTable{"TCP connections", kRows, &GetTlsSettingTable()};
     return kTable;
