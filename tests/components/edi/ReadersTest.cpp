@@ -263,6 +263,7 @@ TEST(ReadersTest, HandlersMayUseAndDestroyTheirInstance) {
     std::exit(0);
 }
 
+#ifndef SANITIZED  // their allocator itself leaves its locks to the child as they were
 // It must not wait for a lock that a thread of its parent held.
 TEST(ReadersTest, AForkedChildLoadsSchemasWhileItsParentDoes) {
     const auto load = [] {
@@ -288,6 +289,7 @@ TEST(ReadersTest, AForkedChildLoadsSchemasWhileItsParentDoes) {
     goesOn = false;
     EXPECT_EQ(status, 0);
 }
+#endif
 
 // Runtimes with threads of their own leave them running.
 TEST(ReadersDeathTest, TheProcessMayEndWhileThreadsRead) {
