@@ -194,7 +194,8 @@ constexpr std::array kIdAndProxyRows{
     TextProperty<&Sender::GetProxyServer, &Sender::SetProxyServer>(67, "ProxyServer",
                                                                    "Name of the HTTP proxy"),
     Property<&Sender::GetProxySSLMode, &Sender::SetProxySSLMode>(
-        68, "ProxySSL", "0 a tunnel for https, 1 TLS to the proxy, 2 never TLS, 3 always a tunnel"),
+        68, "ProxySSL",
+        "0 and 2 a tunnel for https, 1 TLS to the proxy (not for https), 3 always a tunnel"),
     TextProperty<&Sender::GetProxyUser, &Sender::SetProxyUser>(69, "ProxyUser",
                                                                "User for the HTTP proxy"),
 };
@@ -270,7 +271,8 @@ constexpr MethodRow kMethods[] = {
         10, "SendCEMResponse", {"requestId"},
         "Accepts or rejects the certificates of the partner's request"),
     Method<&Sender::SetRequestHeader>(11, "SetRequestHeader", {"name", "value"},
-                                      "Adds a header to every request; the empty value drops it"),
+                                      "Adds a header to every request, or replaces one such as "
+                                      "User-Agent; the empty value drops it"),
     Method<&Sender::LoadProfile>(
         12, "LoadProfile", {"profile"},
         "Takes the text of our profile or a partner's; with both, sets all that they say"),
