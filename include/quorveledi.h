@@ -56,8 +56,8 @@ extern "C" {
 /* Added to the id of a byte property: the bytes are exchanged as UTF-16 text. */
 #define QUORVELEDI_BYTES_AS_WIDE 20000
 
-/* Every component has these properties. They can only be read: the setting "CodePage" writes the
- * second one. */
+/* Every component has these properties. They can only be read. The first is a fixed text, whatever
+ * the library's version is; the second is written by the setting "CodePage". */
 #define QUORVELEDI_PROPERTY_VERSION 0
 #define QUORVELEDI_PROPERTY_CODE_PAGE 2010
 /* A method of every component, which makes UTF-16 of a text in its code page. It takes two
