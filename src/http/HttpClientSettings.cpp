@@ -157,8 +157,9 @@ const SettingTable& HttpClient::GetSettingTable() const {
             "Set to \"on\", it keeps each request; it answers the last body"),
         FieldSetting<kHttp, &Http::useChunkedEncoding>("UseChunkedEncoding", "False",
                                                        "Sends bodies in chunks"),
-        FlagSetting<kHttp, &Http::useIdns>("UseIDNs", "0",
-                                           "Converts international host names to their ASCII form"),
+        FlagSetting<kHttp, &Http::useIdns>(
+            "UseIDNs", "0",
+            "Requests name an international host in its ASCII form, as servers expect"),
         FlagSetting<kHttp, &Http::useInternalKerberos>(
             "UseInternalKerberos", "0", "Negotiate uses the library's own Kerberos client"),
         FieldSetting<kHttp, &Http::usePlatformClient>("UsePlatformHTTPClient", "False",
