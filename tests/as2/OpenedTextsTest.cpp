@@ -1,6 +1,8 @@
 #include "as2/receiver/payload/OpenedTexts.h"
 
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <string>
@@ -50,5 +52,29 @@ TEST(OpenedTextsTest, OneOfAllThreadsIsTheFirst) {
     }
     EXPECT_EQ(first, 1000);
 }
+
+#ifndef SANITIZED  // their allocator itself leaves its locks to the child as they were
+// It must not wait for a lock that a thread of its parent held.
+TEST(OpenedTextsTest, AForkedChildNotesTextsWhileItsParentDoes) {
+    OpenedTexts& texts = OpenedTexts::OfProcess();
+    std::atomic<bool> goesOn{true};
+    const std::jthread other([&] {
+        for (int key = 0; goesOn; ++key) {
+            (void)texts.Enter(TextOf(key, key));
+        }
+    });
+    int status = 0;
+    for (int i = 0; i < 100 && status == 0; ++i) {
+        const pid_t child = fork();
+        if (child == 0) {
+            alarm(20);
+            _exit(texts.Enter(TextOf(-1, -1)) == Known::Nothing ? 0 : 1);
+        }
+        waitpid(child, &status, 0);
+    }
+    goesOn = false;
+    EXPECT_EQ(status, 0);
+}
+#endif
 
 }  // namespace

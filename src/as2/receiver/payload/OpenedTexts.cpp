@@ -2,10 +2,16 @@
 
 #include <algorithm>
 
+#include "platform/forks.h"
+
 OpenedTexts& OpenedTexts::OfProcess() {
     static OpenedTexts texts;
     return texts;
 }
+
+// Registered when the library is loaded, since a fork may be under way at the first use.
+const bool OpenedTexts::isFreeInChildren_ =
+    platform::AroundForks([] { OfProcess().mutex_.lock(); }, [] { OfProcess().mutex_.unlock(); });
 
 OpenedTexts::Code OpenedTexts::CodeOf(const ByteString& bytes) {
     Code code{};

@@ -41,6 +41,8 @@ private:
     Known FindUnlocked(const OpenedText& text) const;
     void DropOldest(std::deque<Code>::iterator ofMic);
 
+    static const bool isFreeInChildren_;
+
     mutable std::mutex mutex_;
     std::map<Code, Notes> notes_;  // by their MIC
     std::deque<Code> mics_;        // that of each note, the oldest first
