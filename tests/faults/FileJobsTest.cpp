@@ -126,6 +126,29 @@ TEST_P(FileJobsTest, AProfileIsReadWholeOrNotAtAll) {
     }
 }
 
+// The trailer that stands in for the missing one lives no longer than its event.
+TEST_P(FileJobsTest, TheEndOfAMessageLeavesItsLastSegmentShown) {
+#define READER(name) QUORVELEDI_HL7READER_##name
+    const auto handler = [](void*, int, int, void*[], int[]) { return 0; };
+    for (FailingCalls calls(GetParam()); calls.Next();) {
+        void* const reader =
+            QuorvelEDI_HL7Reader_Create(handler, nullptr, nullptr, QUORVELEDI_UTF16);
+        const auto run = [&](int method) {
+            return QuorvelEDI_HL7Reader_Do(reader, method, 0, nullptr, nullptr, nullptr);
+        };
+        constexpr char kText[] = "MSH|^~\\&|A|B|||2026||ADT^A01|1|P|2.5\rPID|1\r";
+        QuorvelEDI_HL7Reader_Set(reader, READER(BUILD_DOM), 0, QUORVELEDI_INT(3), 0);
+        QuorvelEDI_HL7Reader_Set(reader, READER(INPUT_DATA), 0, kText, 0);
+        EXPECT_EQ(run(READER(DO_PARSE)), 0);
+        calls.Run([&] { return run(READER(DO_CHECK_END_OF_INPUT)); });
+        SCOPED_TRACE(calls.Name());
+        EXPECT_STREQ(static_cast<const char*>(
+                         QuorvelEDI_HL7Reader_Get(reader, READER(NODE_TAG), 0, nullptr, nullptr)),
+                     "PID");
+        QuorvelEDI_HL7Reader_Destroy(reader);
+    }
+}
+
 // What a process loads and computes once, it must not remember as missing.
 class FirstUseTest : public FileJobsTest {
 protected:

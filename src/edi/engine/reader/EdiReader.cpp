@@ -1,9 +1,8 @@
 #include "edi/engine/reader/EdiReader.h"
 
-#include <utility>
-
 #include "edi/translate/EdiFormStandard.h"
 #include "edi/translate/EdiTranslatorCore.h"
+#include "runtime/ScopedValue.h"
 #include "runtime/SettingTable.h"
 #include "runtime/encoder/CodecStream.h"
 
@@ -159,9 +158,8 @@ void EdiReader::TellEndOfMessage() {
     for (; toldLoops_ < openLoops_; ++toldLoops_) {
         (void)EdiInputEngine::EndLoop();
     }
-    EdiSegment* const last = std::exchange(lastSegment_, &trailer);
+    const ScopedValue shown(lastSegment_, &trailer);
     (void)EdiInputEngine::EndTransaction(trailer);
-    lastSegment_ = last;
 }
 
 int EdiReader::EndFunctionalGroup(EdiSegment& trailer) {
