@@ -15,7 +15,7 @@ bool Bind(void* library, LibSsl& lib) {
 #undef BIND_FUNCTION
 }
 
-constinit SystemLibrary<LibSsl> library("libssl.so." OPENSSL_MSTR(OPENSSL_SHLIB_VERSION), Bind);
+constinit SystemLibrary<LibSsl> library(kLibSsl, Bind);
 
 struct AlgorithmRow {
     int nid;

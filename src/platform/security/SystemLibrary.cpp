@@ -8,9 +8,6 @@ namespace platform {
 
 namespace {
 
-constexpr std::string_view kLibSsl = "libssl.so.3";
-constexpr std::string_view kLibCrypto = "libcrypto.so.3";
-
 bool HostExportsOtherOpenSsl() {
     for (const char* name : {"SSL_new", "EVP_MD_fetch"}) {
         Dl_info found{};
@@ -25,32 +22,37 @@ bool HostExportsOtherOpenSsl() {
     return false;
 }
 
-// Only beside another OpenSSL: sanitizers end the process at this flag, and a library loaded with
-// it does not see a malloc that the host has put in the place of the C library's.
-bool OpenForItself(std::string_view name) {
-    return dlopen(name.data(), RTLD_NOW | RTLD_LOCAL | RTLD_DEEPBIND) != nullptr;
-}
-
-// False when somebody else has loaded it: libssl must then be bound as that is, or the two crash.
-bool OpenLibCryptoForItself() {
-    static constinit std::mutex lock;
-    static constinit bool isOpen = false;
-    const std::lock_guard guard(lock);
-    if (!isOpen && dlopen(kLibCrypto.data(), RTLD_NOW | RTLD_NOLOAD) == nullptr) {
-        isOpen = OpenForItself(kLibCrypto);
+// The function that libcrypto allocates with is its own, unless calls between its functions end in
+// the host.
+bool CallsItself(void* libCrypto) {
+    decltype(&CRYPTO_get_mem_functions) getFunctions = nullptr;
+    CRYPTO_malloc_fn own = nullptr;
+    CRYPTO_malloc_fn called = nullptr;
+    if (BindSymbol(libCrypto, "CRYPTO_get_mem_functions", getFunctions) &&
+        BindSymbol(libCrypto, "CRYPTO_malloc", own)) {
+        getFunctions(&called, nullptr, nullptr);
     }
-    return isOpen;
+    return called == own;
 }
 
 }  // namespace
 
 void* OpenSystemLibrary(const char* name) {
-    if (HostExportsOtherOpenSsl() && OpenLibCryptoForItself() && name == kLibSsl &&
-        !OpenForItself(kLibSsl)) {
+    if (!HostExportsOtherOpenSsl()) {
+        return OpenLibrary(name);
+    }
+    // It brings libcrypto, whose functions are found through it. Only here: sanitizers end the
+    // process at this flag, and a library loaded with it does not see a malloc that the host has
+    // put in the place of the C library's.
+    void* const libSsl = dlopen(kLibSsl, RTLD_NOW | RTLD_LOCAL | RTLD_DEEPBIND);
+    if (name != std::string_view(kLibSsl) && name != std::string_view(kLibCrypto)) {
+        return OpenLibrary(name);
+    }
+    if (libSsl == nullptr) {
         SetError(kModuleNotFound);
         return nullptr;
     }
-    return OpenLibrary(name);
+    return CallsItself(libSsl) ? libSsl : OpenLibrary(nullptr);
 }
 
 }  // namespace platform

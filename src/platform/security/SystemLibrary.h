@@ -5,14 +5,19 @@
 #include <atomic>
 #include <mutex>
 
+#include <openssl/crypto.h>
+
 #include "platform/system.h"
 
 namespace platform {
 
+inline constexpr char kLibSsl[] = "libssl.so." OPENSSL_MSTR(OPENSSL_SHLIB_VERSION);
+inline constexpr char kLibCrypto[] = "libcrypto.so." OPENSSL_MSTR(OPENSSL_SHLIB_VERSION);
+
 // OpenLibrary for libssl, libcrypto and what may load them. A host can export an OpenSSL of its
 // own, as Node does, which every library then finds first: the system's two are loaded so that they
-// find each other. Only when something else has loaded libcrypto before, they keep calling the
-// host's.
+// find each other. Where something else has loaded them before, they call the host's for ever, and
+// crash on what it has made: then this answers the host, whose OpenSSL takes their place.
 void* OpenSystemLibrary(const char* name);
 
 template <typename Functions>
