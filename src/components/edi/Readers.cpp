@@ -48,8 +48,7 @@ constexpr PropertyRow kProperties[] = {
     IndexedProperty<&ReaderCore::GetComponentValue>(
         16, "ComponentValue", kElements,
         "Value of the selected component; of the element when it has none, or when the schema "
-        "calls "
-        "it simple and `ComponentIndex` has not been written"),
+        "calls it simple and `ComponentIndex` has not been written"),
     IndexedProperty<&ReaderCore::GetElementDataType>(
         17, "ElementDataType", kElements,
         "Composite, or the type of the element in the schema, as in ComponentDataType"),

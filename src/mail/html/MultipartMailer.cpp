@@ -353,8 +353,7 @@ const SettingTable& MultipartMailer::GetSettingTable() const {
         FunctionSetting<&Self::ConfigTextEncoding>(
             "MessageTextEncoding", "1",
             "Of the text and the HTML: 0 7bit, 1 quoted-printable, 2 base64, 3 8bit, 4 binary. "
-            "Until "
-            "it is written, a plain text that needs no encoding goes as it is"),
+            "Until it is written, a plain text that needs no encoding goes as it is"),
         FunctionSetting<&Self::ConfigOverrideFilename>(
             "OverrideFilename", "FALSE", "AttachmentName is also the file name of its part"),
         FieldSetting<&Self::tempFilePath_>(
