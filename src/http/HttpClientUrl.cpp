@@ -52,7 +52,7 @@ int HttpClient::PutUrl(std::string_view text, bool isByHost, HttpOrder& order) {
         return account.Refresh();
     }
     SecretString unambiguous;
-    RETURN_IF_ERROR(isByHost ? EncodeDomain(text, unambiguous) : unambiguous.Replace(text));
+    RETURN_IF_ERROR(isByHost ? EncodeLogin(text, unambiguous) : unambiguous.Replace(text));
     ParsedUrl parsed;
     RETURN_IF_ERROR(ResolveUrl(unambiguous.View(), false, order, parsed));
     RETURN_IF_ERROR(order.urlText.Replace(text));

@@ -152,17 +152,21 @@ ParsedUrl ParseUrl(std::string_view text, const HttpUrl& current, bool isRedirec
     return parsed;
 }
 
-int EncodeDomain(std::string_view text, ByteString& out) {
+int EncodeLogin(std::string_view text, ByteString& out) {
     const std::size_t start = FindAuthority(text);
     const std::string_view authority = text.substr(start, text.find_first_of("/?#", start) - start);
     const std::string_view login = authority.substr(0, authority.rfind('@') + 1);
     const std::size_t backslash = login.find_first_of("\\:");
     const bool hasDomain = backslash != login.npos && backslash > 0 && login[backslash] == '\\' &&
                            login.find_first_of(":@", backslash) > backslash + 1;
+    // A password is no port.
+    ParsedUrl others;
+    ReadAuthority(login.substr(0, login.find('\\')), {}, others);
+    const bool encodes = hasDomain || others.url.port == 0;
     RETURN_IF_ERROR(out.Reserve(3 * std::ssize(text)));  // it holds a password
     RETURN_IF_ERROR(out.Append(text.substr(0, start)));
     for (const char& c : login) {
-        RETURN_IF_ERROR(out.Append(hasDomain && c == '\\' ? "%5C" : std::string_view(&c, 1)));
+        RETURN_IF_ERROR(out.Append(encodes && c == '\\' ? "%5C" : std::string_view(&c, 1)));
     }
     return out.Append(text.substr(start + login.size()));
 }

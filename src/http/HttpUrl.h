@@ -41,9 +41,9 @@ struct ParsedUrl {
 // What the text leaves empty comes from `current`. Only the target of a redirect may be relative.
 ParsedUrl ParseUrl(std::string_view text, const HttpUrl& current, bool isRedirect);
 
-// The URL with the backslash of http://DOMAIN\user:password@host/ as its code. In any other URL a
-// backslash ends the host.
-[[nodiscard]] int EncodeDomain(std::string_view text, ByteString& out);
+// The URL with the backslashes of its login as their code: http://DOMAIN\user:pass\word@host/.
+// Behind what can be a host and its port, a backslash ends them, as for other programs.
+[[nodiscard]] int EncodeLogin(std::string_view text, ByteString& out);
 
 // Percent-encodes all but letters, digits and a few signs; "%" too.
 [[nodiscard]] int EncodeUrlPath(std::string& path, bool queryToo);

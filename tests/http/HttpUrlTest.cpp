@@ -58,8 +58,10 @@ TEST(HttpUrlTest, TheHostsOwnUrlMayHaveBlanksAndADomain) {
         {" http://h/a b?c d\r\n", "http://h/a%20b?c%20d"},
         {"http://DOMAIN\\user:p\\w@h/", "http://h/", "DOMAIN\\user:p\\w"},
         {"DOMAIN\\user@h/", "http://h/", "DOMAIN\\user:"},
+        {"http://me@x:p\\w@h/", "http://h/", "me@x:p\\w"},
         {"http://known\\@stranger/", "http://known/\\@stranger/"},
         {"http://known:80\\a@stranger/", "http://known/\\a@stranger/"},
+        {"http://me:p@known:80\\a@stranger/", "http://known/\\a@stranger/", "me:p"},
         {"http://known/\\a@stranger/", "http://known/\\a@stranger/"},
     };
     for (const auto& c : kCases) {
