@@ -124,6 +124,12 @@ TEST_P(FileJobsTest, AProfileIsReadWholeOrNotAtAll) {
         SCOPED_TRACE(calls.Name());
         EXPECT_EQ(manager.Text(PROFILE(URL)), code == 0 ? "b" : "");
     }
+    for (FailingCalls calls(GetParam()); calls.Next();) {
+        ASSERT_EQ(manager.Call(PROFILE(DO_LOAD_PROFILE), "a"), 0);
+        calls.Run([&] { return manager.Call(PROFILE(DO_DELETE_PROFILE), "self"); });
+        SCOPED_TRACE(calls.Name());
+        EXPECT_EQ(manager.Text(PROFILE(URL)), "a");
+    }
 }
 
 // The trailer that stands in for the missing one lives no longer than its event.

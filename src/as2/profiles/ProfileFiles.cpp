@@ -227,9 +227,12 @@ int ProfileStore::DeleteProfile(const char* text) {
     const bool isSelf = EqualsNoCase(name, kSelf);
     const bool isLoaded = isSelf ? EqualsNoCase(Name(), kSelf) : name == Name();
     if (isSelf) {
-        Profile before = std::exchange(profile_, {});
+        ScopedValue deleting(profile_, {});
         const int code = SaveProfile(kSelf);
-        profile_ = isLoaded ? Profile() : std::move(before);
+        if (isLoaded) {
+            deleting.Keep();
+            profile_ = {};
+        }
         return code;
     }
     ByteString folder;
