@@ -97,7 +97,7 @@ void AS2Receiver::UndoLastPartner() {
     putBack(beforeProfile_.logDirectory, log.directoryTemplate);
     putBack(beforeProfile_.acceptAnyServerCert, options_.acceptAnyServerCert);
     for (int index : {0, 1}) {
-        certificates_.signers[index].DropProfile();
+        certificates_.SignerAt(index).DropProfile();  // a handler leaves the next message its own
         certificates_.VerifierAt(index).DropProfile();
     }
     certificates_.partner.DropProfile();

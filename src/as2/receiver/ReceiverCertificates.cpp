@@ -18,10 +18,15 @@ bool ReceiverCertificates::NameTheSigner() {
 }
 
 void ReceiverCertificates::EndChoice() {
+    const auto read = [](const CertificateSlot& slot) {
+        ByteString der;
+        (void)(slot.HasCertificate() ? slot.Selection().GetEncodedDer(der) : 0);
+        return der;
+    };
     for (int index = 0; index < std::ssize(chosen); ++index) {
         const auto choice = std::exchange(chosen[index], nullptr);
-        if (ByteString der;
-            choice && choice->HasCertificate() && choice->Selection().GetEncodedDer(der) == 0) {
+        const ByteString der = choice ? read(*choice) : ByteString();
+        if (!der.IsEmpty() && !der.Equals(read(signers[index]))) {
             (void)signers[index].ShowSigner(der.View());  // nothing depends on it
         }
     }

@@ -191,14 +191,14 @@ TEST(RequestsTest, OneInstanceServesPartnersInTurnAndMixesNothing) {
 // Only a certificate for signatures asks for signatures, and a handler's choice is for its message.
 TEST(RequestsTest, APlainMessageFollowsASignedOne) {
     const partner::Message order = partner::Make("order", {"layers=sign"});
-    const std::string certificate = ReadFile(partner::KeyFile("partner.crt"));
     for (const bool byProfile : {false, true}) {
         ReceiverHost receiver("", false);
-        const auto choose = [&](const char* role) {
+        const auto choose = [&](const char* role, const char* file = "partner.crt") {
             return byProfile ? receiver.Call(RECEIVER(DO_APPLY_PARTNER_PROFILE),
                                              Profile("PartnerInfo", receiver.folder.At("tree"), "a",
-                                                     Certificate(role, "partner.crt")))
-                             : receiver.SetBytes(RECEIVER(SIGNER_CERT_ENCODED), certificate);
+                                                     Certificate(role, file)))
+                             : receiver.SetBytes(RECEIVER(SIGNER_CERT_ENCODED),
+                                                 ReadFile(partner::KeyFile(file)));
         };
         receiver.handler = [&](int event, void**) {
             return event == RECEIVER(ON_SIGNER_CERT_INFO) ? choose("Signing") : 0;
@@ -216,10 +216,7 @@ TEST(RequestsTest, APlainMessageFollowsASignedOne) {
         // What the host has chosen itself is there again behind a handler's choice.
         ASSERT_EQ(choose("Signing"), 0);
         receiver.handler = [&](int event, void**) {
-            return event == RECEIVER(ON_SIGNER_CERT_INFO)
-                       ? receiver.SetBytes(RECEIVER(SIGNER_CERT_ENCODED),
-                                           ReadFile(partner::KeyFile("stranger.crt")))
-                       : 0;
+            return event == RECEIVER(ON_SIGNER_CERT_INFO) ? choose("Signing", "stranger.crt") : 0;
         };
         EXPECT_EQ(receiver.Process(partner::Make("order", {"layers=sign", "signer=stranger"})), 0);
         EXPECT_EQ(receiver.Process(PlainRequest("plain")), 773);
