@@ -213,8 +213,7 @@ int MultipartMailer::BuildMessage(const MimeMessage& entity) {
         if (path.empty()) {
             (void)platform::TempFolder(&path);
         }
-        return ReportFailure(kNoTempFile.code,
-                             {kNoTempFile.text, " (", path, ")", FileCauseInBrackets()});
+        return ReportFailure(kNoTempFile.code, DescribeFileFailure(kNoTempFile.text, path));
     }
     SpoolStream spool(*file);
     mixed.targetStream = &spool;

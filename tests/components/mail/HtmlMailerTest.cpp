@@ -78,7 +78,7 @@ TEST(HtmlMailerTest, PythonReadsEveryPartSentOrQueued) {
     const std::string report = files.Put("report.edi", "ISA*00~");
     mailer.Call(HTML_(DO_ADD_ATTACHMENT), report);
     mailer.Config("TempFilePath=/none");
-    EXPECT_EQ(mailer.Send(), "170 Can't create temp file. (/none) (No such file or directory)");
+    EXPECT_EQ(mailer.Send(), "170 Can't create temp file. (/none: No such file or directory)");
     mailer.SetNumber(HTML_(ATTACHMENT_COUNT), 0);
     mailer.Config("TempFilePath=" + temporary.Path());
     mailer.Set(HTML_(OTHER_HEADERS), "X-Own: 1\n\n");
