@@ -54,7 +54,7 @@ struct SmtpOptions {
     std::string hello;
 };
 
-// Time of modification and name.
+// Time and name.
 using QueuedFiles = std::vector<std::pair<std::int64_t, std::string>>;
 
 class SMTP : public MailClient {

@@ -40,7 +40,8 @@ std::uint32_t ListQueuedFiles(const std::string& folder, QueuedFiles& files) {
             const std::uint32_t code = platform::QueryFile(folder + std::string(name), &info);
             unknown = platform::IsMissing(code) ? 0 : code;  // another runner may have taken it
             if (code == 0 && !info.directory) {
-                files.emplace_back(info.modified, name);
+                // A run that fails gives the file a later time, or at least its name anew.
+                files.emplace_back(info.foreign ? info.changed : info.modified, name);
             }
         }
         return unknown == 0;

@@ -59,9 +59,11 @@ struct FileInfo {
     bool directory = false;
     bool device = false;
     bool readOnly = false;  // no one has the right to write
+    bool foreign = false;   // another user's, so this one can't set its times
     std::int64_t size = 0;
     std::int64_t modified = 0;  // milliseconds since 1970 UTC, as all times here
     std::int64_t accessed = 0;
+    std::int64_t changed = 0;  // also by a new name
     std::int64_t created = 0;  // the time of the last change where the volume keeps no other
 };
 // That there is no such file is an answer; with any other number it can't be told.

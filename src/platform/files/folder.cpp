@@ -61,9 +61,11 @@ std::uint32_t QueryFile(std::string_view path, FileInfo* info) {
     info->directory = S_ISDIR(status.stx_mode);
     info->device = S_ISCHR(status.stx_mode) || S_ISBLK(status.stx_mode);
     info->readOnly = (status.stx_mode & kWriteRights) == 0;
+    info->foreign = geteuid() != 0 && status.stx_uid != geteuid();
     info->size = static_cast<std::int64_t>(status.stx_size);
     info->modified = ToMillis(status.stx_mtime);
     info->accessed = ToMillis(status.stx_atime);
+    info->changed = ToMillis(status.stx_ctime);
     const bool knowsCreation = (status.stx_mask & STATX_BTIME) != 0;
     info->created = knowsCreation ? ToMillis(status.stx_btime) : info->modified;
     return 0;

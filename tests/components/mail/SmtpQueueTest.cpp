@@ -1,6 +1,7 @@
 #include <csignal>
 #include <regex>
 #include <set>
+#include <thread>
 
 #include <sys/wait.h>
 #include <unistd.h>
@@ -9,6 +10,10 @@
 #include "peers/MailSink.h"
 
 namespace {
+
+using namespace std::chrono_literals;
+
+constexpr uid_t kNobody = 65534;
 
 // Sorted.
 Lines Extensions(const TempFolder& folder) {
@@ -64,9 +69,12 @@ TEST(SmtpQueueTest, SendsTheOldestFirstAndStopsAtAFailure) {
 }
 
 TEST(SmtpQueueTest, AMailThatBreaksTheConnectionGoesBehindTheOthers) {
-    for (const char* answer : {"421 too much\r\n", "<close>"}) {
+    const uid_t writer = geteuid();
+    for (const auto& [answer, sender] :
+         {std::pair{"421 too much\r\n", writer}, {"<close>", writer}, {"<close>", kNobody}}) {
         const Dialogue server = Dialogue::Smtp({{"large@x", answer}});
         const TempFolder queue;
+        std::filesystem::permissions(queue.Path(), std::filesystem::perms::all);
         SmtpHost smtp(server.Port());
         for (const char* recipient : {"large@x", "small@x", "late@x"}) {
             smtp.Set(SMTP_(TO), recipient);
@@ -75,9 +83,12 @@ TEST(SmtpQueueTest, AMailThatBreaksTheConnectionGoesBehindTheOthers) {
         // A clock that was set back must not bring it to the front again.
         const auto later = std::filesystem::file_time_type::clock::now() + std::chrono::hours(1);
         std::filesystem::last_write_time(TextOf(smtp.second), later);
+        std::this_thread::sleep_for(20ms);  // finer than that, a volume may know no times
+        (void)seteuid(sender);              // only root can, but it may own every file
         EXPECT_NE(smtp.Call(SMTP_(DO_PROCESS_QUEUE), queue.Path()), 0);
         EXPECT_EQ(Extensions(queue), Lines(3, ".queued"));
         EXPECT_NE(smtp.Call(SMTP_(DO_PROCESS_QUEUE), queue.Path()), 0);
+        (void)seteuid(writer);
         EXPECT_EQ(Extensions(queue), Lines{".queued"});
         EXPECT_TRUE(Contains(server.Heard(), "small@x") && Contains(server.Heard(), "late@x"));
     }
