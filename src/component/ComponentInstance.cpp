@@ -353,6 +353,7 @@ HostStream* ComponentInstance::AttachStream(int methodId, void* slot) {
 
 // What came between two calls, as from a getter, is no text of the next one.
 void ComponentInstance::BeginCall() {
+    forkNumber_ = platform::ForkCount::Number();
     if (*engine_->LastErrorText() != '\0') {
         engine_->HandOverErrorText();
     }

@@ -42,7 +42,6 @@ public:
             instance->HoldMailbox();
         }
         ++instance->depth_;
-        instance->forkNumber_ = platform::ForkCount::Number();
     }
     static void Leave(ComponentInstance* instance) {
         if (instance->mailbox_ == nullptr && !instance->destroyed_) {
@@ -89,7 +88,7 @@ private:
     bool wideEvents_;
     bool destroyed_ = false;
     int depth_ = 0;
-    int forkNumber_ = platform::ForkCount::Number();  // of the process that has used it last
+    int forkNumber_ = platform::ForkCount::Number();  // of the process that goes on with it
     std::map<int, ByteString> wideProperties_;        // what the host reads, by property
     std::map<int, EventString> methodTexts_;          // and by method and argument
     std::map<int, CallbackStream> callbackStreams_;   // by the method that attaches them

@@ -666,7 +666,8 @@ TEST(WritersTest, WritesFiles) {
     EXPECT_NE(writer.Run("StartInterchange 00401"), 0);
 }
 
-// A child that only destroys its copy leaves the file to the parent; after daemon() it goes on.
+// A child that only reads and destroys its copy leaves the file to the parent; after daemon() it
+// goes on.
 TEST(WritersTest, WritesAFileOnceInTwoProcesses) {
     for (const bool childGoesOn : {false, true}) {
         const TempFolder folder;
@@ -675,7 +676,7 @@ TEST(WritersTest, WritesAFileOnceInTwoProcesses) {
         ASSERT_EQ(writer.Run(std::string(kX12Header) + "FlushSegment"), 0);
         const pid_t child = fork();
         if (child == 0) {
-            const int code = childGoesOn ? writer.Run("EndInterchange") : 0;
+            const int code = childGoesOn ? writer.Run("EndInterchange") : writer.LastErrorCode();
             writer.Destroy();
             _exit(code);
         }
