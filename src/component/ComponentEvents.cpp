@@ -96,12 +96,9 @@ void ComponentInstance::ReadSlots(EventFrame& frame, const EventType& type,
     }
 }
 
-// The running call may be about to return a failure, or to get over it. Its handler can read the
+// The running call has met a failure, and may return it or get over it. Its handler can read the
 // text, and the handler's own calls do not replace it.
-int ComponentInstance::CallHandler(int event, int count, EventFrame& frame) {
-    if (*engine_->LastErrorText() == '\0') {
-        return callback_(callbackParameter_, event, count, frame.slots, frame.lengths);
-    }
+int ComponentInstance::CallHandlerAmidFailure(int event, int count, EventFrame& frame) {
     const std::string text = engine_->LastErrorText();
     const ByteString earlier = engine_->HandOverErrorText();
     const int code = callback_(callbackParameter_, event, count, frame.slots, frame.lengths);
@@ -136,7 +133,10 @@ int ComponentInstance::OnEvent(const EventType& type, std::span<EventArgument> a
     frame.lengths[count] = 0;
 
     const int index = static_cast<int>(found - type_.events.begin()) + 1;
-    const int code = CallHandler(index, static_cast<int>(count), frame);
+    const int code = *engine_->LastErrorText() == '\0'
+                         ? callback_(callbackParameter_, index, static_cast<int>(count),
+                                     frame.slots, frame.lengths)
+                         : CallHandlerAmidFailure(index, static_cast<int>(count), frame);
 
     if (!isPlain) {
         ReadSlots(frame, type, arguments.first(count));

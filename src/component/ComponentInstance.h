@@ -78,7 +78,7 @@ private:
                   EventArgument& argument) const;
     static void ReadSlots(EventFrame& frame, const EventType& type,
                           std::span<EventArgument> arguments);
-    int CallHandler(int event, int count, EventFrame& frame);
+    int CallHandlerAmidFailure(int event, int count, EventFrame& frame);
     int ReportHandlerError(const EventType& failed, std::span<EventArgument> arguments, int code);
 
     const InstanceCount isCounted_;  // first, so last to go

@@ -145,6 +145,7 @@ int EdiParser::Feed(std::string_view block) {
         held_.push_back(block.front());
         block.remove_prefix(1);
         if (LookForHeader(held_) != Answer::NeedsMore) {
+            fillerAhead_ = 0;  // counted anew
             RETURN_IF_ERROR(ReadUnits(std::exchange(held_, {}), false));
         }
     }
@@ -158,7 +159,7 @@ int EdiParser::Feed(std::string_view block) {
         const bool inBody = reading_ == Reading::Scanner || reading_ == Reading::Tokenizer;
         Answer answer = Answer::No;
         if (inBody && headerFree == 0 &&
-            (atSegmentStart_ ? lookahead_.MayBeginWith(block.front())
+            (atSegmentStart_ ? lookahead_.MayBeginSegment(block, headerFree)
                              : watchesLineFeeds_ && block.front() == '\n')) {
             answer = LookForHeader(block);
             if (answer == Answer::NeedsMore && !isLast) {
@@ -394,7 +395,7 @@ int EdiParser::FinishSegment() {
     }
     atSegmentStart_ = true;
     structureFindings_ = -1;
-    if (segment_.Definition() == nullptr) {
+    if (segment_.Definition() == nullptr && cursor_.IsActive()) {
         RETURN_IF_ERROR(MatchSegment(segment_));
     }
     RETURN_IF_ERROR(ProcessSegment(segment_));

@@ -166,15 +166,14 @@ std::size_t EdiSegmentScanner::TakePlainTag(std::string_view block, std::size_t 
                                  : kEscape;
     };
     std::size_t start = 0;
-    bool hasBlanks = false;
-    for (; actionAt(start) == kSkip; ++start) {
-        hasBlanks = hasBlanks || block[start] == ' ' || block[start] == '\t';
+    while (actionAt(start) == kSkip && block[start] != ' ' && block[start] != '\t') {
+        ++start;
     }
     std::size_t end = start;
     while (actionAt(end) == 0) {
         ++end;
     }
-    if (end == start || actionAt(end) != kClose || hasBlanks ||
+    if (end == start || actionAt(end) != kClose ||
         (beginsStopTag_[static_cast<unsigned char>(block[start])] &&
          IsStopTag(block.substr(start, end - start)))) {
         return 0;

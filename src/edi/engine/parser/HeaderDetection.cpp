@@ -92,10 +92,13 @@ int EdiParser::CheckForHiddenHeader() {
                           delimiters.repetitionSeparator, delimiters.releaseCharacter};
     const std::string_view encoding(bytes, sizeof bytes);
     const std::string_view text = raw_;
-    for (std::size_t at = text.find(encoding, kTagLength); at != std::string_view::npos;
-         at = text.find(encoding, at + 1)) {
-        const std::string_view tag = text.substr(at - kTagLength, kTagLength);
-        if (standard_->Classify(tag) <= Envelope::TransactionHeader) {
+    // A segment has many of the first two bytes, and hardly ever the others.
+    const std::string_view rare = encoding.substr(2);
+    for (std::size_t at = text.find(rare, kTagLength + 2); at != std::string_view::npos;
+         at = text.find(rare, at + 1)) {
+        const std::string_view tag = text.substr(at - 2 - kTagLength, kTagLength);
+        if (text.substr(at - 2, encoding.size()) == encoding &&
+            standard_->Classify(tag) <= Envelope::TransactionHeader) {
             return owner_.ReportFailure(
                 kNoHeader, {"Invalid input: The line end before ", tag, " is missing."});
         }

@@ -39,6 +39,14 @@ public:
 
     // False for the first byte of nearly every other segment.
     bool MayBeginWith(char byte) const { return mayBegin_[static_cast<unsigned char>(byte)]; }
+    // The same for the first byte of a segment, behind the line ends before it. Counts these as
+    // filler.
+    bool MayBeginSegment(std::string_view text, std::size_t& filler) const {
+        while (filler < text.size() && IsLineEnd(text[filler])) {
+            ++filler;
+        }
+        return filler == text.size() || MayBeginWith(text[filler]);
+    }
     // Whether the text, of up to three bytes, is the beginning of such a header's tag.
     bool BeginsTag(std::string_view text) const;
     // `filler` is the length of the filler that the text begins with. It comes in as what is known

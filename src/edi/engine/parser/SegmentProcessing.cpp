@@ -271,7 +271,7 @@ int EdiParser::ProcessDataSegment(EdiSegment& segment) {
                 CheckOccurrences(*child, &hook_, cursor_.CurrentCount(), segment.Number()));
         }
     }
-    if (!EndsTransaction(segment)) {
+    if (standard_->HasTransactionTrailer() || !EndsTransaction(segment)) {
         return 0;
     }
     RETURN_IF_ERROR(CloseTransaction());
@@ -331,8 +331,7 @@ int EdiParser::OpenTransactionOf(EdiSegment& firstSegment) {
 
 // Without trailers, the segment that the schema lists last ends a message. HL7 may repeat it.
 bool EdiParser::EndsTransaction(const EdiSegment& segment) const {
-    if (!envelope_.transactionOpen || standard_->HasTransactionTrailer() || schema_ == nullptr ||
-        schema_->ChildCount() <= 2) {
+    if (!envelope_.transactionOpen || schema_ == nullptr || schema_->ChildCount() <= 2) {
         return false;
     }
     const SchemaNode& last = *schema_->Child(schema_->ChildCount() - 1);
@@ -403,14 +402,12 @@ MatchContext EdiParser::CursorContext() {
 }
 
 int EdiParser::MatchSegment(EdiSegment& segment) {
-    if (!cursor_.IsActive()) {
-        return 0;
-    }
-    if (EnvelopeStandard().IsTagAlone(segment)) {
+    const EdiStandard& standard = EnvelopeStandard();
+    if (standard.IsTagAlone(segment)) {
         return MatchTagAlone(segment);
     }
     MatchContext context = CursorContext();
-    context.reportsUnplaced = context.reportsUnplaced && !EnvelopeStandard().NeedsNoPlace(segment);
+    context.reportsUnplaced = context.reportsUnplaced && !standard.NeedsNoPlace(segment);
     return cursor_.Match(segment, context, structureFindings_);
 }
 
