@@ -80,12 +80,20 @@ void EdiInputEngine::ResetParseState() {
     parser_.ResetState();
 }
 
+// Two patients must never mix.
+bool EdiInputEngine::EndPendingText() {
+    if (SkipFiller(parser_.GetPendingText()).empty()) {
+        return false;
+    }
+    if (Standard().Table().everyHeaderNamesDelimiters) {
+        parser_.EndPendingText();
+    }
+    return true;
+}
+
 int EdiInputEngine::CheckEndOfInput() {
     RETURN_IF_ERROR(CheckBusy());
-    if (!SkipFiller(parser_.GetPendingText()).empty()) {
-        if (Standard().Table().everyHeaderNamesDelimiters) {
-            parser_.EndPendingText();
-        }
+    if (EndPendingText()) {
         return ReportFailure(kIncompleteSegment);
     }
     {

@@ -59,6 +59,9 @@ protected:
     [[nodiscard]] int FeedStream(CodecStream& stream);
     void ResetInput();
     void ResetParseState();
+    // Whether the input has cut off a segment. One of HL7 doesn't go on in what begins with a
+    // header.
+    bool EndPendingText();
 
     // --- EdiParserListener: each raises its event ---
     int StartInterchange(EdiSegment& header) override;

@@ -352,6 +352,7 @@ TEST(EdiReaderTest, NothingOfADocumentReachesTheNextOne) {
         std::string next;
         const char* setting = "ReleaseChar";  // asked or written when the first one begins
         bool resets = false;
+        bool isFile = false;  // the first one, whose end nobody has to ask for
     } kCases[] = {
         {StandardId::X12, note, 0, note, "ReleaseChar=?"},
         {StandardId::Edifact, order, 0, order, "ComponentDelimiter=*"},
@@ -370,9 +371,13 @@ TEST(EdiReaderTest, NothingOfADocumentReachesTheNextOne) {
         // never mix.
         {StandardId::Hl7, msh + "EVN|secr", 0, msh + "EVN|1\rPID|1\r"},
         {StandardId::Hl7, "MSH/^~\\&/sec", 0, msh + "EVN|1\rPID|1\r"},
+        {StandardId::Hl7, msh + "EVN|1\rMSH|^~\\&|sec", 1102, msh + "EVN|1\rPID|1\r", "ReleaseChar",
+         false, true},
+        {StandardId::Hl7, "MSH|^~", 0, msh + "EVN|1\rPID|1\r", "ReleaseChar", false, true},
         {StandardId::Vda, "51102a\n51902b\n", 1099, "51102a\n51202b\n51902c\n"},
         {StandardId::Vda, "51102a\n512", 0, "51102a\n51202b\n51902c\n", "ReleaseChar", true},
     };
+    const TempFolder folder;
     for (const auto& c : kCases) {
         SCOPED_TRACE(c.first + " " + c.setting);
         std::string read[2];  // by a used reader and by a new one
@@ -388,8 +393,12 @@ TEST(EdiReaderTest, NothingOfADocumentReachesTheNextOne) {
                     EXPECT_TRUE(event != "StartInterchange" ||
                                 reader.Configure(c.setting) != "1100");
                 };
-                EXPECT_EQ(reader.ParseText(c.first), c.code) << reader.LastErrorText();
-                (void)reader.CheckEndOfInput();
+                if (c.isFile) {
+                    ASSERT_EQ(reader.SetInputFile(folder.Put("first", c.first).c_str()), 0);
+                }
+                EXPECT_EQ(c.isFile ? reader.Parse() : reader.ParseText(c.first), c.code)
+                    << reader.LastErrorText();
+                (void)(c.isFile ? 0 : reader.CheckEndOfInput());
             }
             reader.handler = [&](std::string_view event) {
                 if (event == "StartTransaction" || event == "Segment") {

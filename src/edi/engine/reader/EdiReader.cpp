@@ -47,7 +47,9 @@ int EdiReader::ParseFile() {
     ResetDocument();
     parsingFile_ = true;
     RETURN_IF_ERROR(FeedFile());
-    RETURN_IF_ERROR(parser_.Finish());
+    const int code = parser_.Finish();
+    (void)EndPendingText();
+    RETURN_IF_ERROR(code);
     return BuildsTree() ? SetXPath("/") : 0;
 }
 
