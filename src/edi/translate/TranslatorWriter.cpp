@@ -38,7 +38,8 @@ int TranslatorWriter::BeginOutput(StandardId output, StandardId inner,
 
 int TranslatorWriter::CopySegment(EdiSegment& segment, const std::string& newTag, bool isTrailer,
                                   const RenamingRules* rules) {
-    if (rules == nullptr) {
+    const bool isTagAlone = newTag.empty() && segment.ElementCount() == 0;
+    if (rules == nullptr || isTagAlone) {
         return WriteComplete(segment, isTrailer);
     }
     const std::string tag(segment.Tag());

@@ -216,8 +216,9 @@ TEST(WritersTest, WritesTheEnvelopesOfOtherStandards) {
         {EXPORTS_OF(HL7Writer),
          "StartInterchange\nWriteElementString |\n|^~\\&\nStartFunctionalGroup\n"
          "StartTransaction ADT_A01\nWriteElementString |\n|^~\\&|-|-|-|-|-||ADT:A01|1|P:|2.3:\n"
-         "+NTE\nStartSegment OBX\nWriteElementString C:\\Charts\\a.pdf\nEndInterchange",
-         "FHS|^~\\&\rMSH|^~\\&|||||||ADT^A01|1|P|2.3\rNTE|\rOBX|C:\\E\\Charts\\E\\a.pdf\rFTS|1\r"},
+         "+NTE\n+N1\nStartSegment OBX\nWriteElementString C:\\Charts\\a.pdf\nEndInterchange",
+         "FHS|^~\\&\rMSH|^~\\&|||||||ADT^A01|1|P|2.3\rNTE|\rN1|\rOBX|C:\\E\\Charts\\E\\a.pdf\rFTS|"
+         "1\r"},
     };
     for (const auto& c : kCases) {
         SCOPED_TRACE(c.script);

@@ -440,6 +440,12 @@ TEST(TranslatorTest, RulesActOnEveryPlaceOfATag) {
     EXPECT_EQ(RoundTrip(translator, input, kXml, xml), input);
     EXPECT_EQ(xml.find("<N1 "), std::string::npos) << xml;
     EXPECT_NE(xml.find("<End "), std::string::npos);
+
+    // A line of text has no tag.
+    const std::string result = Replaced(kHl7Note, "hello\r", "\rNEG\rof it\r");
+    Translator hl7(StandardId::Hl7);
+    ASSERT_EQ(hl7.AddRenamingRule("PID:Patient"), 0);
+    EXPECT_EQ(RoundTrip(hl7, result, kXml, xml), result) << xml;
 }
 
 TEST(TranslatorTest, AnIsaThatIsAllowedHasNoFindingOnEitherWay) {

@@ -158,7 +158,7 @@ int EdiWriter::Flush() {
     }
     // A tag alone would be text to readers of HL7.
     if (pending_.ElementCount() == 0 && pending_.Definition() == nullptr &&
-        Standard().Table().segmentsAreLines && IsHl7Tag(pending_.Tag())) {
+        Standard().Table().segmentsAreLines) {
         RETURN_IF_ERROR(pending_.AddElement());
     }
     // Handlers may start the next segment while this one goes out.
