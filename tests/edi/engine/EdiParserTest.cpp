@@ -401,6 +401,8 @@ TEST(EdiParserTest, TakesTheObjectsOfEdifactByTheirLength) {
                      "UNP[5][1] >UNT >UNZ"},
             {unh + "UNO+1+AID:77+OBJ:TXT+5:0:1:F'USH+1UNP+5+1'UNT+4+1'UNZ+1+7'",
              start + "UNO[1][AID^77][OBJ^TXT][5^0^1^F] OBJECT[USH+1] UNP[5][1] >UNT >UNZ"},
+            {unh + "UNO+1+AID:77+OBJ:TXT+1:1:1:F' USR+3'UNP+1+1'UNT+5+1'UNZ+1+7'",
+             start + "UNO[1][AID^77][OBJ^TXT][1^1^1^F] OBJECT[ ] USR[3] UNP[1][1] >UNT >UNZ"},
             // Between the messages it counts as one of them.
             {unb + "UNO+5+R+T+3'a'bUNP+3+5'UNH+1+X:D:96A:UN'UNT+2+1'UNZ+2+7'",
              "<UNB UNO[5][R][T][3] OBJECT[a'b] UNP[3][5] <UNH >UNT >UNZ"},

@@ -17,9 +17,14 @@ std::size_t LineEndLength(std::string_view text) {
 HeaderLookahead::Answer EdiParser::LookForProtection(std::string_view text) const {
     using Answer = HeaderLookahead::Answer;
     constexpr std::size_t kLongest = 16;  // with line ends or blanks before it
-    const std::string_view next = SkipFiller(text.substr(0, kLongest));
+    const std::string_view start = text.substr(0, kLongest);
+    const std::string_view next = SkipFiller(start);
     if (next.size() <= kTagLength) {
         return text.size() < kLongest ? Answer::NeedsMore : Answer::No;
+    }
+    // Blanks of just its length are the object, and the segment protects what it ends.
+    if (start.front() == ' ' && start.size() - next.size() == package_.ObjectLength()) {
+        return Answer::No;
     }
     return EdifactPackage::OpensProtection(next.substr(0, kTagLength)) &&
                    next[kTagLength] == scanner_.Delimiters().elementSeparator
