@@ -14,17 +14,26 @@ bool IsUpgradeToTls(const HttpUrl& from, const HttpUrl& to) {
            from.port == from.DefaultPort() && to.port == to.DefaultPort();
 }
 
+// Whatever fails, also for want of memory: the next message must not go to the last server.
+struct LastUrl {
+    ~LastUrl() {
+        if (!isReplaced) {
+            order.urlText.Wipe();
+            order.url = {};
+        }
+    }
+    HttpOrder& order;
+    bool isReplaced = false;
+};
+
 }  // namespace
 
 int HttpClient::SetUrl(std::string_view text) {
+    LastUrl last{choices_};
     const SecretString copy(text);  // it may be the present one
     movedTo_.Wipe();
-    if (const int code = PutUrl(copy.View(), true, choices_); code != 0) {
-        choices_.urlText.Wipe();  // or the next message would go to the last server
-        choices_.url = {};
-        return code;
-    }
-    isUrlNew_ = true;
+    RETURN_IF_ERROR(PutUrl(copy.View(), true, choices_));
+    last.isReplaced = isUrlNew_ = true;
     if (!IsBusy()) {
         UseIPv6ForUrl(choices_.url.HasIPv6Host());
     }

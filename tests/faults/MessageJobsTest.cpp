@@ -43,6 +43,17 @@ TEST_P(MessageJobsTest, AStoreWithoutSubjectSignsAfterAnyFailure) {
     }
 }
 
+// The next message would go to the last partner.
+TEST_P(MessageJobsTest, AUrlThatIsNotTakenLeavesNone) {
+    const std::string next = "http://the-next-partner.invalid/as2";
+    for (FailingCalls calls(GetParam()); calls.Next();) {
+        ComponentHost sender(EXPORTS_OF(AS2Sender));
+        ASSERT_EQ(sender.Set(QUORVELEDI_AS2SENDER_URL, "http://the-last-partner.invalid/as2"), 0);
+        const int code = calls.Run([&] { return sender.Set(QUORVELEDI_AS2SENDER_URL, next); });
+        EXPECT_EQ(sender.Text(QUORVELEDI_AS2SENDER_URL), code == 0 ? next : "") << calls.Name();
+    }
+}
+
 TEST_P(MessageJobsTest, AnMllpMessageIsAcknowledgedWhenItIsStored) {
     for (FailingCalls calls(GetParam()); calls.Next();) {
         const TempFolder folder;
