@@ -2,7 +2,6 @@
 // nothing is allocated here, and only the entries in use are written.
 #include <algorithm>
 #include <list>
-#include <string>
 #include <string_view>
 #include <vector>
 
@@ -96,20 +95,10 @@ void ComponentInstance::ReadSlots(EventFrame& frame, const EventType& type,
     }
 }
 
-// The running call has met a failure, and may return it or get over it. Its handler can read the
-// text, and the handler's own calls do not replace it.
+// The running call has met a failure, and may return it or get over it.
 int ComponentInstance::CallHandlerAmidFailure(int event, int count, EventFrame& frame) {
-    const std::string text = engine_->LastErrorText();
-    const ByteString earlier = engine_->HandOverErrorText();
-    const int code = callback_(callbackParameter_, event, count, frame.slots, frame.lengths);
-    if (*engine_->LastErrorText() == '\0') {
-        if (engine_->ErrorTextForHost() == text) {
-            engine_->SetErrorText(earlier.View());
-            (void)engine_->HandOverErrorText();
-        }
-        engine_->SetErrorText(text);
-    }
-    return code;
+    const ObjectBase::HandlerScope scope(*engine_);
+    return callback_(callbackParameter_, event, count, frame.slots, frame.lengths);
 }
 
 int ComponentInstance::OnEvent(const EventType& type, std::span<EventArgument> arguments) {
@@ -137,6 +126,10 @@ int ComponentInstance::OnEvent(const EventType& type, std::span<EventArgument> a
                          ? callback_(callbackParameter_, index, static_cast<int>(count),
                                      frame.slots, frame.lengths)
                          : CallHandlerAmidFailure(index, static_cast<int>(count), frame);
+    if (reportDepth_ > depth_) {  // it is not that of a handler further out
+        reportDepth_ = 0;
+        engine_->PutErrorText(std::move(report_));
+    }
 
     if (!isPlain) {
         ReadSlots(frame, type, arguments.first(count));

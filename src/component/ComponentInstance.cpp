@@ -351,6 +351,16 @@ HostStream* ComponentInstance::AttachStream(int methodId, void* slot) {
     return &hostObjects_.try_emplace(slot, static_cast<QuorvelEDI_HostStream*>(slot)).first->second;
 }
 
+int ComponentInstance::ReportFailure(int code, std::string_view text) {
+    engine_->ReportFailure(code, text);
+    if (depth_ > 1 && !text.empty()) {
+        (void)report_.Assign(text);
+        reportDepth_ = depth_;
+    }
+    engine_->HandOverErrorText();  // last, since the text may be the one that the host has
+    return code;
+}
+
 // What came between two calls, as from a getter, is no text of the next one.
 void ComponentInstance::BeginCall() {
     forkNumber_ = platform::ForkCount::Number();

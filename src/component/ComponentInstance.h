@@ -28,6 +28,8 @@ public:
     int Set(int propertyId, int index, const void* value, int length);
     int Do(int methodId, int argumentCount, void* arguments[], int lengths[]);
     int CheckIndex(int propertyId, int index);
+    // The host's own last error. From a handler, it is also the text of the running call.
+    int ReportFailure(int code, std::string_view text);
     ObjectBase& Engine() { return *engine_; }
 
     int OnEvent(const EventType& type, std::span<EventArgument> arguments) override;
@@ -89,10 +91,12 @@ private:
     bool destroyed_ = false;
     int depth_ = 0;
     int forkNumber_ = platform::ForkCount::Number();  // of the process that goes on with it
-    std::map<int, ByteString> wideProperties_;        // what the host reads, by property
-    std::map<int, EventString> methodTexts_;          // and by method and argument
-    std::map<int, CallbackStream> callbackStreams_;   // by the method that attaches them
-    std::map<void*, HostObjectStream> hostObjects_;   // by the host's own object
+    int reportDepth_ = 0;                             // of the handler that has left a report
+    ByteString report_;
+    std::map<int, ByteString> wideProperties_;       // what the host reads, by property
+    std::map<int, EventString> methodTexts_;         // and by method and argument
+    std::map<int, CallbackStream> callbackStreams_;  // by the method that attaches them
+    std::map<void*, HostObjectStream> hostObjects_;  // by the host's own object
     std::shared_ptr<platform::Mailbox> mailbox_;
     std::unique_ptr<ObjectBase> engine_;  // last, so first to go: it may still hold the streams
 };

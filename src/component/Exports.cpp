@@ -2,6 +2,7 @@
 
 void frame::ReportOutOfMemory(ComponentInstance& instance) {
     instance.Engine().ReportFailure(kOutOfMemory);
+    instance.Engine().HandOverErrorText();
 }
 
 void* frame::Create(const ComponentType& type, QuorvelEDI_Callback callback,

@@ -114,7 +114,7 @@ int Destroy(void* instance);
     }                                                                                              \
     int QuorvelEDI_##component##_SetLastErrorAndCode(void* instance, int code, const char* text) { \
         return frame::CodeOf(instance, [&](ComponentInstance& self) {                              \
-            return self.Engine().ReportFailure(code, ViewOf(text));                                \
+            return self.ReportFailure(code, ViewOf(text));                                         \
         });                                                                                        \
     }                                                                                              \
     int QuorvelEDI_##component##_SetEventErrorAndCode(void* instance, int code,                    \

@@ -1,7 +1,6 @@
 #include "runtime/ObjectBase.h"
 
 #include <cstdio>
-#include <utility>
 
 #include "platform/error_words.h"
 #include "platform/system.h"
@@ -19,13 +18,36 @@ void ObjectBase::ResetState() {
     lastErrorCode_ = 0;
     lastErrorText_.Clear();
     textForHost_.Clear();
+    runningText_ = nullptr;
     waitFlag_ = true;
     // Shift-JIS is never the default code page of this system.
     charsetMode_ = 0;
 }
 
-ByteString ObjectBase::HandOverErrorText() {
-    return std::exchange(textForHost_, std::move(lastErrorText_));
+const char* ObjectBase::ErrorTextForHost() const {
+    if (!lastErrorText_.IsEmpty()) {
+        return lastErrorText_.Data();
+    }
+    return runningText_ != nullptr ? runningText_->Data() : textForHost_.Data();
+}
+
+void ObjectBase::HandOverErrorText() {
+    textForHost_ = std::move(lastErrorText_);
+    runningText_ = nullptr;
+}
+
+ObjectBase::HandlerScope::HandlerScope(ObjectBase& object)
+    : object_(object),
+      text_(object.TakeErrorText()),
+      outer_(std::exchange(object.runningText_, &text_)) {}
+
+ObjectBase::HandlerScope::~HandlerScope() {
+    if (object_.runningText_ == &text_) {
+        object_.runningText_ = outer_;
+    }
+    if (object_.lastErrorText_.IsEmpty()) {
+        object_.PutErrorText(std::move(text_));
+    }
 }
 
 int ObjectBase::ReportFailure(int code, std::string_view text) {

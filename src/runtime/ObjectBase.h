@@ -7,6 +7,7 @@
 #include <memory>
 #include <span>
 #include <string_view>
+#include <utility>
 
 #include "runtime/ByteString.h"
 #include "runtime/ConfigSetting.h"
@@ -32,11 +33,26 @@ public:
     // own. What the host reads stays until the next failure replaces it. ---
     int LastErrorCode() const { return lastErrorCode_; }
     const char* LastErrorText() const { return lastErrorText_.Data(); }
-    const char* ErrorTextForHost() const {
-        return lastErrorText_.IsEmpty() ? textForHost_.Data() : lastErrorText_.Data();
-    }
-    // Leaves the text to the host alone, and returns the one that the host had.
-    ByteString HandOverErrorText();
+    const char* ErrorTextForHost() const;
+    // Ends a failed call: its text is the host's from now on.
+    void HandOverErrorText();
+    // For what must leave the text as it was.
+    ByteString TakeErrorText() { return std::move(lastErrorText_); }
+    void PutErrorText(ByteString text) { lastErrorText_ = std::move(text); }
+    // While a handler runs, which may read why the running call fails, and whose own calls do not
+    // replace that. It needs no memory.
+    class HandlerScope {
+    public:
+        explicit HandlerScope(ObjectBase& object);
+        HandlerScope(const HandlerScope&) = delete;
+        HandlerScope& operator=(const HandlerScope&) = delete;
+        ~HandlerScope();
+
+    private:
+        ObjectBase& object_;
+        ByteString text_;
+        const ByteString* outer_;
+    };
     void SetLastErrorCode(int code) { lastErrorCode_ = code; }
     // Stores code and text of a failure and returns the code.
     int ReportFailure(const Failure& failure) { return ReportFailure(failure.code, failure.text); }
@@ -130,7 +146,8 @@ private:
     bool waitFlag_ = true;
     EventSink* sink_ = nullptr;
     ByteString lastErrorText_;
-    ByteString textForHost_;  // unless there is a newer one
+    ByteString textForHost_;                   // of the last call that failed
+    const ByteString* runningText_ = nullptr;  // in a handler, unless there is a newer one
     ByteString eventErrorText_;
     ByteString configReply_;
     ByteString logDebugFile_;

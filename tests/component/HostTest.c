@@ -224,7 +224,9 @@ static void TestErrors(void* self) {
     CHECK_TEXT(lastError(self), "");
     CHECK(Call(self, 4, 0, NULL) == 702);
     CHECK_TEXT(lastError(self), "This functionality is not yet implemented.");
-    CHECK(setLastError(self, 0, NULL) == 0);
+    CHECK(setLastError(self, 0, NULL) == 0 && Call(self, ID(DO_CONFIG), 1, query) == 0);
+    CHECK_TEXT(query[1], "");
+    CHECK_TEXT(lastError(self), "");
 }
 
 /* --- Methods --- */
@@ -411,6 +413,33 @@ static void TestFailureInHandler(void) {
     self = create(OnFailure, &self, NULL, 0);
     CHECK(Call(self, ID(DO_FAIL), 1, code) == 9);
     CHECK_TEXT(lastError(self), "out of steps");
+    CHECK(destroy(self) == 0);
+}
+
+/* What a handler reports stays, whether the running call fails or not. */
+static int reports = 0;
+static int OnReport(void* parameter, int event, int count, void** parameters, int* lengths) {
+    void* self = *(void**)parameter;
+    (void)event, (void)count, (void)parameters, (void)lengths;
+    if (reports++ == 0) {
+        CHECK(setLastError(self, 5, "reported by the handler") == 5);
+        CHECK(set(self, ID(ACCEPT), 0, QUORVELEDI_INT(1), 0) == 0);
+    }
+    return 0;
+}
+
+static void TestReportInHandler(void) {
+    static const int calls[][3] = {{ID(DO_REPEAT), 2, 0}, {ID(DO_FAIL), 9, 9}};
+    void* self = NULL;
+    int i;
+    self = create(OnReport, &self, NULL, 0);
+    for (i = 0; i < COUNT(calls); ++i) {
+        void* argument[1] = {QUORVELEDI_INT(calls[i][1])};
+        reports = 0;
+        CHECK(setLastError(self, 4, "older") == 4);
+        CHECK(Call(self, calls[i][0], 1, argument) == calls[i][2] && reports > 0);
+        CHECK_TEXT(lastError(self), "reported by the handler");
+    }
     CHECK(destroy(self) == 0);
 }
 
@@ -647,6 +676,7 @@ int main(int argc, char** argv) {
     TestInstance(QUORVELEDI_UTF16);
     TestDestroyInDelivery();
     TestFailureInHandler();
+    TestReportInHandler();
     TestStreams(0);
     TestStreams(1);
     TestStreamExport();
