@@ -14,11 +14,12 @@ void IssuingSettings::RestoreDefaults() {
     customExtensions.clear();
 }
 
-void IssuingSettings::EndAuthority(int madeBits) {
-    // A handler may have set the usage of the next one meanwhile.
-    if ((madeBits & kSignsCertificates) != 0 && keyUsageBits == madeBits) {
+IssuingSettings IssuingSettings::TakeForOne() {
+    IssuingSettings taken = *this;
+    if (MakesAuthority(keyUsageBits)) {
         keyUsageBits = 0;
     }
+    return taken;
 }
 
 int IssuingSettings::GenerateNamedKey(KeyMaterial& key) const {

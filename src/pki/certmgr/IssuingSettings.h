@@ -32,8 +32,9 @@ struct IssuingSettings {
     std::vector<std::string> ignoredExtensions;
 
     void RestoreDefaults();
-    // For the end of a certificate that was made with these bits: the next one is no CA unasked.
-    void EndAuthority(int madeBits);
+    // A copy for one certificate or request. The usage of a CA goes with it, also when that fails:
+    // no later one is a CA unasked. What a handler writes meanwhile is for the next one.
+    IssuingSettings TakeForOne();
 
     // For named keys and requests, where the name of the provider may ask for DSA.
     [[nodiscard]] int GenerateNamedKey(KeyMaterial& key) const;

@@ -58,9 +58,9 @@ int AddKeyUsage(const ExtensionSettings& settings, ExtensionList& list) {
     ByteString value;
     RETURN_IF_ERROR(EncodeKeyUsageValue(settings.keyUsageBits, value));
     RETURN_IF_ERROR(AddValue(Oid::kKeyUsage, true, std::move(value), list));
-    return (settings.keyUsageBits & kSignsCertificates) == 0
-               ? 0
-               : AddExtension(Oid::kBasicConstraints, true, "\x30\x03\x01\x01\xFF", list);
+    return MakesAuthority(settings.keyUsageBits)
+               ? AddExtension(Oid::kBasicConstraints, true, "\x30\x03\x01\x01\xFF", list)
+               : 0;
 }
 
 int AddExtendedKeyUsage(const ExtensionSettings& settings, ExtensionList& list) {

@@ -39,7 +39,10 @@ int EncodeExtensions(std::span<const X509Extension> list, DerWriter& writer,
                      std::uint8_t tag = DerTag::kSequence);
 
 // The bits are the first byte of the key usage: 0x80 for signatures, 0x04 for certificates.
-inline constexpr int kSignsCertificates = 0x04;
+// They count when they are above 0.
+constexpr bool MakesAuthority(int keyUsageBits) {
+    return keyUsageBits > 0 && (keyUsageBits & 0x04) != 0;
+}
 [[nodiscard]] int KeyUsageText(int bits, ByteString& text);
 // The names of that text and of RFC 5280, in pieces between , ; & | / + or "and". 432 for a piece
 // that has none.

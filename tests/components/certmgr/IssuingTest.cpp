@@ -170,6 +170,32 @@ TEST_F(IssuingTest, TheUsageHoldsForAllCertificatesButThatOfACaForOne) {
             EXPECT_EQ(usage(folder_.Put("signed", host_.result)), expected);
         }
     }
+
+    // It ends with a request too, and with what fails. What a handler writes is for the next one.
+    ASSERT_EQ(host_.Do(METHOD(CREATE_KEY), {"own"}), 0);
+    const auto setUsage = [&] { host_.Set(PROPERTY(CERT_KEY_USAGE), "Certificate Signing"); };
+    const auto nextUsage = [&] {
+        EXPECT_EQ(host_.Do(METHOD(SIGN_CSR), {request, 2}), 0) << host_.LastError();
+        return usage(folder_.Put("signed", host_.result));
+    };
+    setUsage();
+    EXPECT_EQ(host_.Do(METHOD(GENERATE_CSR), {"CN=a", "own"}), 0);
+    EXPECT_EQ(nextUsage(), server);
+    setUsage();
+    EXPECT_EQ(host_.Do(METHOD(CREATE_CERTIFICATE), {"unknown=a", 1}), 445);
+    EXPECT_EQ(nextUsage(), server);
+    setUsage();
+    host_.NameStore(folder_.At("next.pfx"), 2);
+    host_.handler = [&](int, void**) { return setUsage(), 0; };
+    EXPECT_EQ(host_.Do(METHOD(CREATE_CERTIFICATE), {"CN=a", 1}), 0);
+    host_.handler = nullptr;
+    EXPECT_TRUE(Contains(nextUsage(), "Certificate Sign"));
+
+    // As in the extension, only bits above 0 count.
+    host_.SetNumber(PROPERTY(CERT_USAGE_FLAGS), -1);
+    EXPECT_EQ(nextUsage(), server);
+    EXPECT_TRUE(
+        !Contains(Tool({"openssl", "x509", "-in", "signed", "-noout", "-text"}), "CA:TRUE"));
 }
 
 TEST_F(IssuingTest, RefusesSettingsThatItCannotHonour) {
