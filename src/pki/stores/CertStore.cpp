@@ -4,6 +4,8 @@
 
 #include "pki/keyfiles/pkcs/Pkcs8.h"
 #include "pki/stores/StoreTypes.h"
+#include "pki/x509/PeerCertificate.h"
+#include "platform/security/credentials.h"
 #include "runtime/text/HostText.h"
 
 namespace {
@@ -311,7 +313,10 @@ int CertStore::BuildChain(CertificateChain& chain, const ChainOptions& options) 
     if (leaf == nullptr) {
         return ReportFailure(kNoCertificateForChain);
     }
-    return CollectChain(*leaf, options, chain) == 0
-               ? 0
+    if (CollectChain(*leaf, options, chain) == 0) {
+        return 0;
+    }
+    return platform::HasCryptoEnded()
+               ? ReportFailure(kChainNotBuilt.code, kPeerUnchecked.text)
                : ReportSystemFailure(*this, kChainNotBuilt, platform::kGeneralFailure);
 }

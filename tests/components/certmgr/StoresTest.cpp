@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include <dlfcn.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -186,6 +187,19 @@ TEST_F(StoresTest, AHandlerMayListAgainAndCancel) {
         EXPECT_EQ(host_.Do(method), 0);
         EXPECT_EQ(std::ranges::count(host_.result, '\n'), 2);
     }
+}
+
+TEST_F(StoresTest, AMissingChainIsExplainedBehindMain) {
+    ASSERT_EQ(host_.Select(KeyFile("rsa-chain.pfx")), 0);
+    const auto listAfterwards = [&] {
+        void* const end = dlsym(dlopen("libcrypto.so.3", RTLD_NOW), "OPENSSL_cleanup");
+        reinterpret_cast<void (*)()>(end)();
+        EXPECT_EQ(host_.Do(METHOD(LIST_CERTIFICATE_CHAIN)), 275);
+        EXPECT_TRUE(host_.LastError().ends_with("since the process is ending."))
+            << host_.LastError();
+        _exit(HasFailure() ? 1 : 0);
+    };
+    EXPECT_EXIT(listAfterwards(), testing::ExitedWithCode(0), "");
 }
 
 TEST_F(StoresTest, ATokenListsTextsThatSelectItsKeys) {
