@@ -80,7 +80,9 @@ public:
     }
     template <Role kRole>
     const char* GetSubject() {
+        ByteString earlierText = TakeErrorText();
         const bool loads = LoadCertificate(kRole) == 0;
+        PutErrorText(std::move(earlierText));
         SetLastErrorCode(0);
         return loads ? Certificate(kRole).GetCertSubject()
                      : GetField(FieldsOf(kRole).subject).Data();

@@ -123,7 +123,10 @@ TEST_F(ProfileManagerTest, FindsCertificatesInBytesAndFiles) {
     const auto loads = [&](int property) {
         return manager_.Text(property).find("CN=") != std::string::npos;
     };
+    ASSERT_EQ(manager_.Call(ID(DO_LOAD_PROFILE), "missing"), 606);
+    const std::string failure = manager_.LastError();
     EXPECT_FALSE(loads(ID(SIGNING_CERT_SUBJECT)));  // "MY" alone names none
+    EXPECT_EQ(manager_.LastError(), failure);
 
     fs::copy_file(TEST_DATA "/pki/keyfiles/rsa-openssl.pfx", folder_.At("data/key.pfx"));
     fs::copy_file(TEST_DATA "/pki/keyfiles/leaf.der", folder_.At("data/leaf.der"));
