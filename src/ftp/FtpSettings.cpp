@@ -28,7 +28,8 @@ const SettingTable& FTP::GetSettingTable() const {
             "Waits for a passive data connection before the command is sent"),
         FlagSetting<kChoices, &C::calculatePercentDone>(
             "CalculatePercentDone", "1",
-            "Asks SIZE before a download, for PercentDone; servers without SIZE need 0"),
+            "Asks SIZE before a download, for PercentDone; servers without SIZE need 0, or "
+            "TransferMode 1"),
         FieldSetting<kChoices, &C::listingFilter, &ListingFilter::checkTotalEntry>(
             "CheckTotalEntry", "True", "Skips the \"total\" line of a long listing"),
         FunctionSetting<&FTP::ConfigDataBufferSize>(
