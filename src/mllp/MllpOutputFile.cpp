@@ -33,7 +33,11 @@ bool MllpOutputFile::CreateSpool() {
 }
 
 int MllpOutputFile::AppendWhole() {
-    RETURN_IF_ERROR(file_.IsRegular() ? file_.OpenAppend(path_) : 0);
+    if (file_.IsRegular()) {
+        RETURN_IF_ERROR(file_.OpenAppend(path_));
+        // The next message would run on from the half of one that has filled the disk.
+        RETURN_IF_ERROR(file_.ReserveMore(spool_.IsOpen() ? spool_.GetSize() : waiting_.Length()));
+    }
     return Append();
 }
 

@@ -205,4 +205,18 @@ std::uint32_t ReserveFile(int fd, std::int64_t size) {
     return error == 0 ? 0 : FailWith(error);
 }
 
+std::uint32_t ReserveMore(int fd, std::int64_t size) {
+    const std::int64_t end = FileSize(fd);
+    if (end < 0 || size <= 0 || fallocate(fd, FALLOC_FL_KEEP_SIZE, end, size) == 0 ||
+        (errno != ENOSPC && errno != EDQUOT)) {
+        return 0;
+    }
+    const int error = errno;
+    // Some volumes keep what they had found; others need it. Nobody may be appending meanwhile.
+    if (flock(fd, LOCK_EX | LOCK_NB) == 0) {
+        (void)ResizeFile(fd, FileSize(fd));
+    }
+    return FailWith(error);
+}
+
 }  // namespace platform

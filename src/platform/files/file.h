@@ -54,6 +54,9 @@ std::int64_t FileSize(int fd);
 // Takes the room for `size` bytes from the start, so that writing them cannot fill the disk. What
 // the file holds stays.
 [[nodiscard]] std::uint32_t ReserveFile(int fd, std::int64_t size);
+// The same for `size` bytes behind the end of the file, whose length stays. Only a full disk is a
+// failure: not every volume can do it.
+[[nodiscard]] std::uint32_t ReserveMore(int fd, std::int64_t size);
 
 struct FileInfo {
     bool directory = false;

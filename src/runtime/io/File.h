@@ -79,6 +79,10 @@ public:
     [[nodiscard]] int Resize(std::int64_t size) {
         return platform::ResizeFile(fd_, size) == 0 ? 0 : kFileWriteFailed;
     }
+    // Takes the room for so many bytes behind the end, or fails (7) because the disk is full.
+    [[nodiscard]] int ReserveMore(std::int64_t count) {
+        return platform::ReserveMore(fd_, count) == 0 ? 0 : kFileWriteFailed;
+    }
     int Close();  // always 0
     // Closes a written file; 7 when the system lost some of it.
     [[nodiscard]] int Finish();

@@ -1,7 +1,11 @@
 // The server against scripted clients that misbehave, while a good one goes on being served.
 #include <fcntl.h>
+#include <sched.h>
 #include <sys/ioctl.h>
+#include <sys/mount.h>
 #include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <thread>
 
@@ -317,6 +321,37 @@ TEST_F(MllpServerTest, AFullDiskGetsNoAck) {
     EXPECT_EQ(other.Received(), kNak);
     EXPECT_EQ(server.errors, Lines{"673 An error occured while writing to the output file. "
                                    "(/dev/full: No space left on device)"});
+}
+
+// The next one would run on from it.
+TEST_F(MllpServerTest, AMessageThatFillsTheDiskLeavesNoHalf) {
+    constexpr int kMayNotMount = 77;
+    const TempFolder folder;
+    const pid_t child = fork();
+    if (child == 0) {
+        if (unshare(CLONE_NEWNS) != 0 ||
+            mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
+            mount("none", folder.Path().c_str(), "tmpfs", 0, "size=64k") != 0) {
+            _exit(kMayNotMount);
+        }
+        MllpServerHost second;
+        second.Listen();
+        RawSocket client = second.Join();
+        second.Set(QUORVELEDI_MLLPSERVER_OUTPUT_FILE, folder.At("out"), 1);
+        for (const auto& [length, answer] : {std::pair{40'000, kAck}, {40'000, kNak}, {10, kAck}}) {
+            client.Received().clear();
+            client.Write(Frame(std::string(static_cast<std::size_t>(length), 'x')));
+            EXPECT_TRUE(second.Until([&] { return client.Received() == answer; })) << length;
+        }
+        EXPECT_EQ(folder.Content("out").size(), 40'010u);
+        _exit(HasFailure() ? 1 : 0);
+    }
+    int status = 0;
+    ASSERT_EQ(waitpid(child, &status, 0), child);
+    if (WIFEXITED(status) && WEXITSTATUS(status) == kMayNotMount) {
+        GTEST_SKIP() << "This user may not mount.";
+    }
+    EXPECT_EQ(status, 0);
 }
 
 TEST_F(MllpServerTest, MessagesOfAClientThatHasLeftAreStillDelivered) {
