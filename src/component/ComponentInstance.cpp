@@ -352,11 +352,10 @@ HostStream* ComponentInstance::AttachStream(int methodId, void* slot) {
 }
 
 int ComponentInstance::ReportFailure(int code, std::string_view text) {
-    engine_->ReportFailure(code, text);
-    if (depth_ > 1 && !text.empty()) {
-        (void)report_.Assign(text);
-        reportDepth_ = depth_;
+    if (depth_ > 1) {
+        reportDepth_ = !text.empty() && report_.Assign(text) == 0 ? depth_ : 0;
     }
+    engine_->ReportFailure(code, text);
     engine_->HandOverErrorText();  // last, since the text may be the one that the host has
     return code;
 }
@@ -370,6 +369,9 @@ void ComponentInstance::BeginCall() {
 }
 
 int ComponentInstance::FinishCall(int code) {
+    if (reportDepth_ > depth_) {  // by a stream's handler: no later event may take it
+        reportDepth_ = 0;
+    }
     if (code != 0) {
         engine_->FillErrorText(code);
         engine_->HandOverErrorText();

@@ -416,13 +416,16 @@ static void TestFailureInHandler(void) {
     CHECK(destroy(self) == 0);
 }
 
-/* What a handler reports stays, whether the running call fails or not. */
+/* What a handler reports stays, whether the running call fails or not, but holds for no later call.
+ */
 static int reports = 0;
+static int withdraws = 0;
 static int OnReport(void* parameter, int event, int count, void** parameters, int* lengths) {
     void* self = *(void**)parameter;
     (void)event, (void)count, (void)parameters, (void)lengths;
     if (reports++ == 0) {
         CHECK(setLastError(self, 5, "reported by the handler") == 5);
+        CHECK(!withdraws || setLastError(self, 0, NULL) == 0);
         CHECK(set(self, ID(ACCEPT), 0, QUORVELEDI_INT(1), 0) == 0);
     }
     return 0;
@@ -431,6 +434,9 @@ static int OnReport(void* parameter, int event, int count, void** parameters, in
 static void TestReportInHandler(void) {
     static const int calls[][3] = {{ID(DO_REPEAT), 2, 0}, {ID(DO_FAIL), 9, 9}};
     void* self = NULL;
+    void* one[1] = {QUORVELEDI_INT(1)};
+    void* nine[1] = {QUORVELEDI_INT(9)};
+    void* counts[3] = {NULL, NULL, NULL};
     int i;
     self = create(OnReport, &self, NULL, 0);
     for (i = 0; i < COUNT(calls); ++i) {
@@ -439,6 +445,16 @@ static void TestReportInHandler(void) {
         CHECK(setLastError(self, 4, "older") == 4);
         CHECK(Call(self, calls[i][0], 1, argument) == calls[i][2] && reports > 0);
         CHECK_TEXT(lastError(self), "reported by the handler");
+    }
+    /* No event follows this one, which a stream's handler leaves. */
+    CHECK(Call(self, ID(DO_SET_SOURCE), 1, one) == 0 && Call(self, ID(DO_SET_TARGET), 1, one) == 0);
+    reports = 0;
+    CHECK(Call(self, ID(DO_COPY), 0, counts) == 0 && reports > 1);
+    CHECK_TEXT(lastError(self), "reported by the handler");
+    for (; withdraws < 2; ++withdraws) {
+        CHECK(Call(self, ID(DO_FAIL), 1, nine) == 9);
+        CHECK_TEXT(lastError(self), "out of steps");
+        reports = 0;
     }
     CHECK(destroy(self) == 0);
 }
