@@ -146,20 +146,20 @@ int CertManager::IssueWithSelection(const char* subject, int serial) {
 }
 
 int CertManager::CreateCertificate(const char* subject, int serial, bool selfSigned) {
+    if (issuing_.validityOffsetDays > 0 && issuing_.validityDays <= issuing_.validityOffsetDays) {
+        return ReportFailure(kNeverValid);
+    }
     Creation creation{{},
-                      issuing_.TakeForOne(),
+                      issuing_,
                       SecretString(storeName_.View()),
                       SecretString(storePassword_.View()),
                       storeType_,
                       importAction_};
-    const IssuingSettings& settings = creation.settings;
-    if (settings.validityOffsetDays > 0 && settings.validityDays <= settings.validityOffsetDays) {
-        return ReportFailure(kNeverValid);
-    }
     RETURN_IF_ERROR(creation.issuer.CopyFrom(store_));
     RETURN_IF_ERROR(TakeSubject(subject, creation.subject));
     const bool wouldReplaceIssuer =
         !selfSigned && creation.HasFile() && MayBeSameFile(selectionFile_, storeName_.View());
+    const IssuingSettings& settings = creation.settings;
     using std::to_string;
     LogInfo({"Creating certificate using internal security API:\n\tSubject: ",
              creation.subject.View(), "\n\tSerial Number : ", to_string(serial),
@@ -186,7 +186,9 @@ int CertManager::CreateCertificate(const char* subject, int serial, bool selfSig
     if (wouldReplaceIssuer) {
         return ReportFailure(kFileCannotCreate, kNotDelivered);
     }
-    return keepsKey ? CreateContainer(creation) : CreateWithoutKey(creation);
+    RETURN_IF_ERROR(keepsKey ? CreateContainer(creation) : CreateWithoutKey(creation));
+    issuing_.EndAuthority(settings.keyUsageBits);
+    return 0;
 }
 
 int CertManager::CreateContainer(const Creation& creation) {
@@ -248,22 +250,21 @@ int CertManager::Deliver(const Creation& creation, std::string_view file, StoreT
 
 int CertManager::GenerateCsr(const char* subject, const char* keyName, const char*& request) {
     request = "";
-    const IssuingSettings settings = issuing_.TakeForOne();
     KeyPtr key;
     RETURN_IF_ERROR(FindKey(keyName, key));
     ByteString name, subjectDer, pem;
     SecretString altNames;
-    if (settings.requestSubjectPairs.empty()) {
+    if (issuing_.requestSubjectPairs.empty()) {
         RETURN_IF_ERROR(TakeSubject(subject, name));
-    } else if (const int code = BuildNameFromOidPairs(settings.requestSubjectPairs, subjectDer)) {
+    } else if (const int code = BuildNameFromOidPairs(issuing_.requestSubjectPairs, subjectDer)) {
         return ReportSystemFailure(*this, {code, "Cannot parse certificate subject"},
                                    platform::kInvalidParameter);
     }
-    RETURN_IF_ERROR(HostTextToUtf8(settings.requestAltNames, GetCodePage(), altNames));
+    RETURN_IF_ERROR(HostTextToUtf8(issuing_.requestAltNames, GetCodePage(), altNames));
     RETURN_IF_ERROR(ReportResult(*this, BuildRequest({.subject = name.View(),
                                                       .subjectDer = subjectDer.View(),
                                                       .altNames = altNames.View(),
-                                                      .hashName = settings.hashName},
+                                                      .hashName = issuing_.hashName},
                                                      *key, pem)));
     signedText_ = std::move(pem);
     request = signedText_.Data();
@@ -272,7 +273,6 @@ int CertManager::GenerateCsr(const char* subject, const char* keyName, const cha
 
 int CertManager::SignCsr(std::string_view text, int serial, const char*& pem) {
     pem = "";
-    const IssuingSettings settings = issuing_.TakeForOne();
     CertificateRequest request;
     if (request.Parse(text) != 0) {
         return ReportSystemFailure(*this, kBadRequest, kBadEncodingNumber);
@@ -281,10 +281,11 @@ int CertManager::SignCsr(std::string_view text, int serial, const char*& pem) {
         return ReportSystemFailure(*this, kBadRequest, kBadSignature);
     }
     ExtensionList extensions;
-    RETURN_IF_ERROR(BuildExtensions(settings, extensions));
-    AddRequestedExtensions(std::move(request.extensions), settings.ignoredExtensions, extensions);
+    const int usage = issuing_.keyUsageBits;
+    RETURN_IF_ERROR(BuildExtensions(issuing_, extensions));
+    AddRequestedExtensions(std::move(request.extensions), issuing_.ignoredExtensions, extensions);
 
-    CertificateOrder order = settings.StartOrder(serial);
+    CertificateOrder order = issuing_.StartOrder(serial);
     order.notAfterDays += order.notBeforeDays;  // here the validity counts from its start
     order.subjectDer = request.subjectDer;
     order.publicKeyDer = request.publicKeyDer;
@@ -295,6 +296,7 @@ int CertManager::SignCsr(std::string_view text, int serial, const char*& pem) {
         return ReportSystemFailure(*this, kNotSigned, kBadEncodingNumber);
     }
     RETURN_IF_ERROR(WritePem(certificate->encoded.View(), "CERTIFICATE", signedText_));
+    issuing_.EndAuthority(usage);
     pem = signedText_.Data();
     return 0;
 }

@@ -14,12 +14,11 @@ void IssuingSettings::RestoreDefaults() {
     customExtensions.clear();
 }
 
-IssuingSettings IssuingSettings::TakeForOne() {
-    IssuingSettings taken = *this;
-    if (MakesAuthority(keyUsageBits)) {
+void IssuingSettings::EndAuthority(int madeBits) {
+    // A handler may have set the usage of the next one meanwhile.
+    if (MakesAuthority(madeBits) && keyUsageBits == madeBits) {
         keyUsageBits = 0;
     }
-    return taken;
 }
 
 int IssuingSettings::GenerateNamedKey(KeyMaterial& key) const {

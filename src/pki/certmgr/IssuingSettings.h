@@ -32,9 +32,8 @@ struct IssuingSettings {
     std::vector<std::string> ignoredExtensions;
 
     void RestoreDefaults();
-    // A copy for one certificate or request. The usage of a CA goes with it, also when that fails:
-    // no later one is a CA unasked. What a handler writes meanwhile is for the next one.
-    IssuingSettings TakeForOne();
+    // For the end of a certificate that was made with these bits: the next one is no CA unasked.
+    void EndAuthority(int madeBits);
 
     // For named keys and requests, where the name of the provider may ask for DSA.
     [[nodiscard]] int GenerateNamedKey(KeyMaterial& key) const;

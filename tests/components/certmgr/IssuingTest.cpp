@@ -171,25 +171,25 @@ TEST_F(IssuingTest, TheUsageHoldsForAllCertificatesButThatOfACaForOne) {
         }
     }
 
-    // It ends with a request too, and with what fails. What a handler writes is for the next one.
+    // It waits for a certificate, behind a request and what fails. A handler's is for the next one.
     ASSERT_EQ(host_.Do(METHOD(CREATE_KEY), {"own"}), 0);
-    const auto setUsage = [&] { host_.Set(PROPERTY(CERT_KEY_USAGE), "Certificate Signing"); };
     const auto nextUsage = [&] {
         EXPECT_EQ(host_.Do(METHOD(SIGN_CSR), {request, 2}), 0) << host_.LastError();
         return usage(folder_.Put("signed", host_.result));
     };
-    setUsage();
+    host_.Set(PROPERTY(CERT_KEY_USAGE), "Certificate Signing");
     EXPECT_EQ(host_.Do(METHOD(GENERATE_CSR), {"CN=a", "own"}), 0);
-    EXPECT_EQ(nextUsage(), server);
-    setUsage();
     EXPECT_EQ(host_.Do(METHOD(CREATE_CERTIFICATE), {"unknown=a", 1}), 445);
+    EXPECT_TRUE(Contains(nextUsage(), "Certificate Sign"));
     EXPECT_EQ(nextUsage(), server);
-    setUsage();
+    host_.Set(PROPERTY(CERT_KEY_USAGE), "Certificate Signing");
     host_.NameStore(folder_.At("next.pfx"), 2);
-    host_.handler = [&](int, void**) { return setUsage(), 0; };
+    host_.handler = [&](int, void**) {
+        return host_.Set(PROPERTY(CERT_KEY_USAGE), "Certificate Signing,CRL Signing");
+    };
     EXPECT_EQ(host_.Do(METHOD(CREATE_CERTIFICATE), {"CN=a", 1}), 0);
     host_.handler = nullptr;
-    EXPECT_TRUE(Contains(nextUsage(), "Certificate Sign"));
+    EXPECT_TRUE(Contains(nextUsage(), "Certificate Sign, CRL Sign"));
 
     // As in the extension, only bits above 0 count.
     host_.SetNumber(PROPERTY(CERT_USAGE_FLAGS), -1);
