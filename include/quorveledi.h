@@ -8,7 +8,8 @@
  * Texts are NUL-terminated. An instance created with QUORVELEDI_UTF16 passes event texts as
  * UTF-16; single calls choose the form by their id: id + QUORVELEDI_WIDE for UTF-16 texts.
  * Whatever may hold a pointer is a void*; integers travel in it sign-extended (QUORVELEDI_INT).
- * Returned texts belong to the instance and stay valid until the same call is made again.
+ * Returned texts belong to the instance, and its later calls change them: copy what you keep, in a
+ * handler before it returns.
  *
  * An instance is used by one thread at a time; different instances are independent. Handlers may
  * call back into their instance, and may destroy it: it then goes when the running call returns.
