@@ -38,8 +38,7 @@ int TranslatorWriter::BeginOutput(StandardId output, StandardId inner,
 
 int TranslatorWriter::CopySegment(EdiSegment& segment, const std::string& newTag, bool isTrailer,
                                   const RenamingRules* rules) {
-    const bool isTagAlone = newTag.empty() && segment.ElementCount() == 0;
-    if (rules == nullptr || isTagAlone) {
+    if (rules == nullptr) {
         return WriteComplete(segment, isTrailer);
     }
     const std::string tag(segment.Tag());
