@@ -155,6 +155,38 @@ TEST_P(FileJobsTest, TheEndOfAMessageLeavesItsLastSegmentShown) {
     }
 }
 
+// A used reader goes on with the next message, and two patients never mix.
+TEST_P(FileJobsTest, NothingOfAFileThatFailedReachesTheNextMessage) {
+    const auto handler = [](void* parameter, int event, int count, void* values[], int[]) {
+        if (event == READER(ON_START_TRANSACTION) || event == READER(ON_SEGMENT)) {
+            static_cast<std::string*>(parameter)->append(static_cast<char*>(values[count - 1]));
+        }
+        return 0;
+    };
+    const std::string next = "MSH|^~\\&|A|B|||2026||ADT^A01|2|P|2.5\rPID|2\r";
+    const TempFolder folder;
+    const std::string path =
+        folder.Put("cut",
+                   "MSH|^~\\&|A|B|||2026||ADT^A01|1|P|2.5\rPID|1|of the first\rNTE|1\r"
+                   "MSH|^~\\&|of a message that is cut off");
+    for (FailingCalls calls(GetParam()); calls.Next();) {
+        std::string texts;
+        void* const reader = QuorvelEDI_HL7Reader_Create(handler, &texts, nullptr, 0);
+        const auto parse = [&] {
+            return QuorvelEDI_HL7Reader_Do(reader, READER(DO_PARSE), 0, nullptr, nullptr, nullptr);
+        };
+        texts.reserve(1000);
+        QuorvelEDI_HL7Reader_Set(reader, READER(INPUT_FILE), 0, path.c_str(), 0);
+        calls.Run(parse);
+        SCOPED_TRACE(calls.Name());
+        texts.clear();
+        QuorvelEDI_HL7Reader_Set(reader, READER(INPUT_DATA), 0, next.c_str(), 0);
+        EXPECT_EQ(parse(), 0);
+        EXPECT_EQ(texts, next);
+        QuorvelEDI_HL7Reader_Destroy(reader);
+    }
+}
+
 // What a process loads and computes once, it must not remember as missing.
 class FirstUseTest : public FileJobsTest {
 protected:

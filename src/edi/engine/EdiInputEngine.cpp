@@ -82,7 +82,7 @@ void EdiInputEngine::ResetParseState() {
 
 // Two patients must never mix.
 bool EdiInputEngine::EndPendingText() {
-    if (SkipFiller(parser_.GetPendingText()).empty()) {
+    if (!parser_.HasPendingText()) {
         return false;
     }
     if (Standard().Table().everyHeaderNamesDelimiters) {

@@ -64,6 +64,7 @@ void EdiParser::ResetState() {
     serviceStringRead_ = false;
     delimitersKnown_ = false;
     insideByte_ = false;
+    isReading_ = false;
     pendingTextEnded_ = false;
     opening_.clear();
     bytesDone_ = 0;
@@ -99,6 +100,7 @@ void EdiParser::PassRefusedUnit() {
     ForgetHeader();
     scanner_.Reset();
     records_.Reset();
+    reading_ = reading_ == Reading::Tokenizer ? Reading::Scanner : reading_;
     atSegmentStart_ = true;
     envelope_.transactionRefused = envelope_.transactionOpen;
 }
@@ -118,10 +120,17 @@ int EdiParser::Feed(std::string_view block) {
     if (block.empty()) {
         return 0;
     }
-    if (insideByte_) {
+    if (insideByte_ || isReading_) {
         PassRefusedUnit();
     }
     insideByte_ = false;
+    isReading_ = true;
+    const int code = ReadBlock(block);
+    isReading_ = false;
+    return code;
+}
+
+int EdiParser::ReadBlock(std::string_view block) {
     std::string joined = std::exchange(opening_, {});
     if (!joined.empty()) {
         block = joined.append(block);
@@ -445,6 +454,13 @@ int EdiParser::FlushSegment() {
 }
 
 int EdiParser::Finish() {
+    isReading_ = true;
+    const int code = EndInput();
+    isReading_ = false;
+    return code;
+}
+
+int EdiParser::EndInput() {
     insideByte_ = false;
     RETURN_IF_ERROR(ReadUnits(std::exchange(held_, {}), true));
     RETURN_IF_ERROR(FlushSegment());

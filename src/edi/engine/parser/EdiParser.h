@@ -67,8 +67,11 @@ public:
     // Every byte since the last segment that was read from the input and processed; during an event
     // the text of its segment, with the line end that followed the one before. NUL-ended.
     const std::string& FullSegment() const { return raw_; }
-    // What was read and belongs to no segment yet.
-    std::string GetPendingText() const { return raw_ + held_ + opening_; }
+    // Whether more than filler was read that belongs to no segment yet.
+    bool HasPendingText() const {
+        return !SkipFiller(raw_).empty() || !SkipFiller(held_).empty() ||
+               !SkipFiller(opening_).empty();
+    }
     // A header that is fed next begins another input. Anything else still goes on with this one.
     void EndPendingText() { pendingTextEnded_ = true; }
     // The first finding about what an open message lacks by its schema, if it has no trailer in the
@@ -102,6 +105,7 @@ private:
     // --- EdiParser.cpp ---
     void PassRefusedUnit();
     int EndCutOffSegment();
+    int ReadBlock(std::string_view block);
     int ReadUnits(std::string_view block, bool isLast);
     HeaderLookahead::Answer LookForHeader(std::string_view text);
     int MeetHeader(std::string_view block, std::size_t& used);
@@ -119,6 +123,7 @@ private:
     void EndUnit();
     int FinishSegment();
     int FlushSegment();
+    int EndInput();
     void StartBody(bool anyLineEnd);
 
     // --- RecordReading.cpp ---
@@ -222,6 +227,7 @@ private:
     bool bodyBegun_ = false;
     bool delimitersKnown_ = false;
     bool insideByte_ = false;
+    bool isReading_ = false;  // still set behind a call that ran out of memory
     bool pendingTextEnded_ = false;
     std::string opening_;  // bytes behind it that may begin another input
     std::uint64_t bytesDone_ = 0;

@@ -46,8 +46,8 @@ int EdiReader::ParseData() {
 int EdiReader::ParseFile() {
     ResetDocument();
     parsingFile_ = true;
-    RETURN_IF_ERROR(FeedFile());
-    const int code = parser_.Finish();
+    int code = FeedFile();
+    code = code != 0 ? code : parser_.Finish();
     (void)EndPendingText();
     RETURN_IF_ERROR(code);
     return BuildsTree() ? SetXPath("/") : 0;
