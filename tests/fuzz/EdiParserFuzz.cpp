@@ -93,8 +93,7 @@ bool HoldsAllOf(const Delivered& delivered, std::string_view text) {
 bool LosesSomethingInSilence(StandardId standard, std::string_view input, bool lax) {
     DeliveryLog log(standard);
     log.parser.allowShortIsa = lax;
-    if (log.Parse(input) != 0 || !log.findings.empty() ||
-        !SkipFiller(log.parser.GetPendingText()).empty()) {
+    if (log.Parse(input) != 0 || !log.findings.empty() || log.parser.HasPendingText()) {
         return false;
     }
     std::size_t start = 0;

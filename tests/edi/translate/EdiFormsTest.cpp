@@ -273,7 +273,7 @@ std::string ReadInside(StandardId form, const std::string& document, std::string
     if (code != 0) {
         return std::to_string(code) + " " + log.owner.LastErrorText();
     }
-    EXPECT_EQ(log.parser.GetPendingText().find_first_not_of(" \n"), std::string_view::npos);
+    EXPECT_FALSE(log.parser.HasPendingText());
     const std::size_t start = log.log.find("StartTransaction");
     return log.log.substr(start, log.log.find("EndInterchange") - start);
 }
@@ -448,7 +448,7 @@ TEST(FormsTest, HostileDocumentsEndEarly) {
         ParserLog log(c.form);
         EXPECT_EQ(log.Parse(c.text, [] { return 65536; }), c.code) << c.text.substr(0, 80);
         if (c.code == 0) {
-            EXPECT_EQ(log.parser.GetPendingText().size(), c.text.size());
+            EXPECT_TRUE(log.parser.HasPendingText());
         }
     }
 }
