@@ -341,7 +341,8 @@ TEST_F(MllpServerTest, AMessageThatFillsTheDiskLeavesNoHalf) {
         for (const auto& [length, answer] : {std::pair{40'000, kAck}, {40'000, kNak}, {10, kAck}}) {
             client.Received().clear();
             client.Write(Frame(std::string(static_cast<std::size_t>(length), 'x')));
-            EXPECT_TRUE(second.Until([&] { return client.Received() == answer; })) << length;
+            EXPECT_TRUE(second.Until([&, &answer = answer] { return client.Received() == answer; }))
+                << length;
         }
         EXPECT_EQ(folder.Content("out").size(), 40'010u);
         _exit(HasFailure() ? 1 : 0);
