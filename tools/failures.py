@@ -118,8 +118,10 @@ class Source:
             return None
         for at in (i for i, token in enumerate(self.tokens) if token == name):
             value = at + 1 + 2 * (self.tokens[at + 1:at + 3] == ["[", "]"])
-            if self.tokens[at - 1] == "Failure" and self.tokens[value] == "{":
-                return parts(self.tokens, value + 1)
+            if self.tokens[at - 1] == "Failure":
+                value += self.tokens[value:value + 2] == ["=", "{"]
+                if self.tokens[value] == "{":
+                    return parts(self.tokens, value + 1)
             if self.tokens[value] == "=":
                 return parts(self.tokens, value + 1, ends=";" + CLOSE)[:1]
         return None
@@ -279,7 +281,8 @@ class Sources:
             for at, token in enumerate(source.tokens[:-3]):
                 start = at + 1
                 if token in self.records:
-                    start += bool(re.fullmatch(r"k\w+", source.tokens[start]))
+                    start += source.tokens[start + 1] in ("[", "=", "{")  # behind its name
+                    start += source.tokens[start:start + 2] == ["=", "{"]
                     if source.tokens[start:start + 4] == ["[", "]", "=", "{"]:
                         rows = parts(source.tokens, start + 4)
                         rows = [parts(row, 1) for row in rows if row[:1] == ["{"]]

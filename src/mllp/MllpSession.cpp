@@ -14,7 +14,9 @@ constexpr Failure kNeedsTimeout{702,
                                 "This operation cannot be performed in a non-blocking manner."};
 constexpr Failure kNotConnected{1117, "Action impossible while not connected."};
 constexpr Failure kDropped{1120, "Connection dropped by remote host."};
-constexpr int kNoAnswer = -1;
+constexpr Failure kNoAnswer{-1,
+                            "Timeout. The peer may speak version 1 of MLLP, which has no commit "
+                            "acknowledgements: see Version."};
 
 // A peer that leaves so many acknowledgements untaken is not read until it takes them.
 constexpr std::size_t kMostUnsentAcknowledgements = 1024;
@@ -210,11 +212,9 @@ int MllpSession::WaitForAnswer(const Waiter& waiter, std::uint64_t serial) {
 
 int MllpSession::ReportNoAnswer() {
     if (!socket_.WasInterrupted() && !answers_.IsVersion2()) {
-        socket_.SetErrorText(
-            "Timeout. The peer may speak version 1 of MLLP, which has no commit acknowledgements: "
-            "see Version.");
+        return socket_.ReportFailure(kNoAnswer);
     }
-    return kNoAnswer;
+    return kNoAnswer.code;  // the text is that of the wait
 }
 
 void MllpSession::GiveUp(const Waiter& waiter) {

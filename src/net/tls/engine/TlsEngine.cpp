@@ -223,7 +223,7 @@ int TlsEngine::HandleAlert(const TlsRecord& record) {
     }
     const std::string name(AlertName(description, records_.IsTls13()));
     if (level == AlertLevel::Fatal) {
-        return records_.Fail({kTlsRecordRefused, ("Received fatal alert: " + name).c_str()});
+        return records_.Fail(Failure{kTlsRecordRefused, ("Received fatal alert: " + name).c_str()});
     }
     records_.Log("Warning Alert: " + name);
     if (description == Alert::NoRenegotiation && IsEstablished() &&

@@ -19,7 +19,7 @@ int TlsEngine::VerifyPeer(std::span<const std::string_view> certificates, TlsVer
             CheckSignatureAlgorithm(*verdict.leaf, allowedCertificateSignatures_);
         if (!refusal.empty()) {
             records_.Log(refusal);
-            return records_.Fail({kBadSignatureAlgorithm, refusal.c_str()});
+            return records_.Fail(Failure{kBadSignatureAlgorithm, refusal.c_str()});
         }
     }
     if (VerifyPeerCertificate(owner_, verdict, isServer)) {

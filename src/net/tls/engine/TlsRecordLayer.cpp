@@ -151,12 +151,12 @@ int TlsRecordLayer::FailWithAlert(Alert alert, std::string_view text) {
         Log(text);
     }
     const std::string reason(text.empty() ? AlertName(alert, IsTls13()) : text);
-    return Fail({kTlsHandshakeFailed, reason.c_str()});
+    return Fail(Failure{kTlsHandshakeFailed, reason.c_str()});
 }
 
 int TlsRecordLayer::FailUnexpectedMessage(std::string_view name) {
     const std::string text(name);
     SendFatalAlert(Alert::UnexpectedMessage);
     Log("Unexpected " + text + " message received from peer. Aborting.");
-    return Fail({kTlsHandshakeFailed, text.c_str()});
+    return Fail(Failure{kTlsHandshakeFailed, text.c_str()});
 }
