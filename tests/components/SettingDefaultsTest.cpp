@@ -1,6 +1,7 @@
-// What the reference pages say of the settings is what a new instance answers.
+// What the reference pages say of the settings is what a new instance answers, and one after Reset.
 #include <gtest/gtest.h>
 
+#include <map>
 #include <set>
 #include <string>
 
@@ -56,6 +57,59 @@ TEST(SettingDefaultsTest, SoDoTheClassesThatNoHostSees) {
     for (const auto create : {CreateEngine<Encoder>, CreateEngine<JsonDocument>,
                               CreateEngine<XmlReader>, CreateEngine<XmlWriter>}) {
         ExpectListedDefaults(*create());
+    }
+}
+
+std::string Read(ObjectBase& engine, const std::string& name) {
+    const char* reply = nullptr;
+    EXPECT_EQ(engine.ConfigText(name.c_str(), reply), 0) << name;
+    return reply;
+}
+
+// The settings that a host can read and write, but for those that survive Reset, and two that never
+// answer what was written.
+std::map<std::string, std::string> ReadAll(ObjectBase& engine) {
+    static const std::set<std::string_view> kLeftOut = {"CodePage",       "LogDebugFile",
+                                                        "LogDebugOption", "ZeroMemory",
+                                                        "FirewallData",   "RecordToString"};
+    std::map<std::string, std::string> values;
+    for (const SettingTable* table : ListSettingTables(engine)) {
+        for (const SettingRow& row : table->rows) {
+            const bool hasValue = row.initial.kind <= SettingDefault::Kind::Varies;
+            if (!row.name.empty() && !row.IsIndexed() && hasValue && !kLeftOut.contains(row.name)) {
+                values.try_emplace(std::string(row.name), Read(engine, std::string(row.name)));
+            }
+        }
+    }
+    return values;
+}
+
+bool Change(ObjectBase& engine, const std::string& name, const std::string& from) {
+    static constexpr const char* kValues[] = {
+        "True", "False", "7", "1", "127.0.0.2", "ecdhe_secp256r1", "sha256-rsa", "rsa_pss_sha256"};
+    return std::ranges::any_of(kValues, [&](const char* value) {
+        const char* reply = nullptr;
+        (void)engine.ConfigText((name + "=" + value).c_str(), reply);
+        return Read(engine, name) != from;
+    });
+}
+
+TEST(SettingDefaultsTest, ResetRestoresThemInFtpAndMllp) {
+    for (const std::string_view name : {"FTP", "MLLPClient", "MLLPServer"}) {
+        SCOPED_TRACE(name);
+        const ComponentType& type = **std::ranges::find(Components(), name, &ComponentType::name);
+        const std::unique_ptr<ObjectBase> engine = type.create();
+        const std::map<std::string, std::string> atFirst = ReadAll(*engine);
+        for (const auto& [setting, value] : atFirst) {
+            EXPECT_TRUE(Change(*engine, setting, value)) << setting;
+        }
+        const auto reset = std::ranges::find_if(type.methods, [](const MethodRow& row) {
+            return row.name != nullptr && std::string_view(row.name) == "Reset";
+        });
+        EXPECT_EQ(reset->call(*engine, nullptr), 0);
+        for (const auto& [setting, value] : atFirst) {
+            EXPECT_EQ(Read(*engine, setting), value) << setting;
+        }
     }
 }
 

@@ -1,4 +1,5 @@
 // The published code lists of the envelope segments.
+#include <algorithm>
 #include <array>
 #include <span>
 
@@ -643,6 +644,12 @@ constexpr struct {
     {StandardId::Edifact, "Message version number", kMessageVersionNumber},
     {StandardId::Edifact, "Message release number", kMessageReleaseNumber},
 };
+
+// In the order of their codes, so that none stands there twice.
+static_assert(std::ranges::all_of(kLists, [](const auto& list) {
+    const auto isNoStep = [](const CodeRow& a, const CodeRow& b) { return a.code >= b.code; };
+    return std::ranges::adjacent_find(list.codes, isNoStep) == list.codes.end();
+}));
 
 constexpr std::size_t kListCount = std::size(kLists);
 
