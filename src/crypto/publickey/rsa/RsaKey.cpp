@@ -180,8 +180,12 @@ int RsaKey::PrivateOperation(std::string_view message, SecretString& out) const 
     if (!n.IsOdd() || n.Equals(BigInt::One())) {
         return BigInt::kBadModulus;
     }
+    const BigInt number = BigInt::FromUnsignedBytes(message);
+    if (number.CompareTo(n) >= 0) {  // reduced, it would be another form of a smaller one
+        return kMessageTooLong;
+    }
     const Montgomery modulus(n.Limbs().data(), n.Limbs().size(), Montgomery::Modulus::Public);
-    LimbVector base = BigInt::FromUnsignedBytes(message).Remainder(n).Limbs();
+    LimbVector base = number.Limbs();
     base.resize(modulus.Count());
     LimbVector power(modulus.Count());
     if (canUsePrimes_) {

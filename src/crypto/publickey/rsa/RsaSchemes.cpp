@@ -133,7 +133,7 @@ Limb RsaKey::DecryptOr(std::string_view data, std::uint16_t version,
                        std::uint8_t (&secret)[kPremasterLength]) const {
     SecretString block;
     if (PrivateOperation(data, block) != 0 || block.Length() < static_cast<int>(kPremasterLength)) {
-        return 0;  // for want of a key, whatever the message
+        return 0;  // for want of a key, or above the modulus, as everybody can see
     }
     const std::uint8_t* const message = block.Bytes() + block.Length() - kPremasterLength;
     return TakePkcs1Message(block, MaskIfEqual(GetUInt64BEn(message, 2), version), secret);

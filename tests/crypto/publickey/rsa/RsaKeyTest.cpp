@@ -236,6 +236,20 @@ std::string Block(char type, std::size_t padding, const std::string& message) {
     return block + std::string(128 - block.size(), 'm');
 }
 
+TEST(RsaKeyErrorsTest, OneNumberStandsForAMessage) {
+    RsaKey key;
+    ASSERT_EQ(key.SetKey(PartsOf(1024)), 0);
+    const std::string encrypted = EncryptBlock(Block(2, 8, ""));
+    ByteString message, larger;
+    EXPECT_EQ(key.Decrypt(std::string(2, '\0') + encrypted, message), 0);
+    const BigInt n = BigInt::FromUnsignedBytes(PartsOf(1024).N);
+    ASSERT_EQ(BigInt::FromUnsignedBytes(encrypted).Add(n).ToBytes(larger, 129), 0);
+    EXPECT_EQ(key.Decrypt(larger.View(), message), RsaKey::kMessageTooLong);
+    std::uint8_t secret[117] = {};
+    EXPECT_EQ(key.DecryptOr(larger.View(), secret), 0u);
+    EXPECT_EQ(secret[0], 0);
+}
+
 TEST(RsaKeyErrorsTest, PaddingOfMessagesIsChecked) {
     RsaKey key;
     ASSERT_EQ(key.SetKey(PartsOf(1024)), 0);
