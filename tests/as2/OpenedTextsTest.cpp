@@ -11,29 +11,34 @@
 
 namespace {
 
-using Known = OpenedTexts::Known;
+bool Enter(OpenedTexts& texts, int key, int mic, const char* ciphertext = "first") {
+    OpenedText text;
+    text.keys.emplace_back(std::to_string(key));
+    text.ciphertext = ByteString(ciphertext);
+    text.mic = ByteString(std::to_string(mic));
+    return !texts.Enter(text, "");
+}
 
-OpenedText TextOf(int key, int mic, const char* ciphertext = "first") {
-    const auto code = [](int number) { return ByteString(std::to_string(number)); };
-    return {code(key), ByteString(ciphertext), code(mic), {}};
+bool IsKnown(const OpenedTexts& texts, int key) {
+    return texts.Find(ByteString(std::to_string(key)), "").has_value();
 }
 
 TEST(OpenedTextsTest, TheNewestStayAndFewOfOneMic) {
     constexpr int kMost = OpenedTexts::kMost, kMostOfOneMic = OpenedTexts::kMostOfOneMic;
     OpenedTexts texts;
     for (int number = 0; number < kMost; ++number) {
-        ASSERT_EQ(texts.Enter(TextOf(number, number)), Known::Nothing);
+        ASSERT_TRUE(Enter(texts, number, number));
     }
-    EXPECT_EQ(texts.Enter(TextOf(0, 0, "second")), Known::AnotherText);
-    EXPECT_EQ(texts.Enter(TextOf(0, 0)), Known::ThisText);
+    EXPECT_FALSE(Enter(texts, 0, 0, "second"));
+    EXPECT_TRUE(Enter(texts, 0, 0));
     // One text that is encrypted again and again.
     for (int number = 0; number < 2 * kMostOfOneMic; ++number) {
-        EXPECT_EQ(texts.Enter(TextOf(kMost + number, -1)), Known::Nothing);
+        EXPECT_TRUE(Enter(texts, kMost + number, -1));
     }
-    EXPECT_EQ(texts.Find(TextOf(kMostOfOneMic - 1, kMostOfOneMic - 1)), Known::Nothing);
-    EXPECT_EQ(texts.Find(TextOf(kMostOfOneMic, kMostOfOneMic)), Known::ThisText);
-    EXPECT_EQ(texts.Find(TextOf(kMost + kMostOfOneMic - 1, -1)), Known::Nothing);
-    EXPECT_EQ(texts.Find(TextOf(kMost + kMostOfOneMic, -1)), Known::ThisText);
+    EXPECT_FALSE(IsKnown(texts, kMostOfOneMic - 1));
+    EXPECT_TRUE(IsKnown(texts, kMostOfOneMic));
+    EXPECT_FALSE(IsKnown(texts, kMost + kMostOfOneMic - 1));
+    EXPECT_TRUE(IsKnown(texts, kMost + kMostOfOneMic));
 }
 
 TEST(OpenedTextsTest, OneOfAllThreadsIsTheFirst) {
@@ -43,7 +48,7 @@ TEST(OpenedTextsTest, OneOfAllThreadsIsTheFirst) {
     for (const char* ciphertext : {"a", "b", "c", "d"}) {
         threads.emplace_back([&, ciphertext] {
             for (int key = 0; key < 1000; ++key) {
-                first += texts.Enter(TextOf(key, key, ciphertext)) == Known::Nothing;
+                first += Enter(texts, key, key, ciphertext);
             }
         });
     }
@@ -60,7 +65,7 @@ TEST(OpenedTextsTest, AForkedChildNotesTextsWhileItsParentDoes) {
     std::atomic<bool> goesOn{true};
     const std::jthread other([&] {
         for (int key = 0; goesOn; ++key) {
-            (void)texts.Enter(TextOf(key, key));
+            (void)Enter(texts, key, key);
         }
     });
     int status = 0;
@@ -68,7 +73,7 @@ TEST(OpenedTextsTest, AForkedChildNotesTextsWhileItsParentDoes) {
         const pid_t child = fork();
         if (child == 0) {
             alarm(20);
-            _exit(texts.Enter(TextOf(-1, -1)) == Known::Nothing ? 0 : 1);
+            _exit(Enter(texts, -1, -1) ? 0 : 1);
         }
         waitpid(child, &status, 0);
     }

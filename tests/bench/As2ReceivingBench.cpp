@@ -20,7 +20,7 @@ std::string Shell(const std::string& script, const std::string& folder) {
 
 class As2ReceivingBench : public testing::Test {
 protected:
-    // From us to us.
+    // From us to us. A message that comes again is read twice, so each round needs a new one.
     void WriteRequest(const Preparation& prepare = [](SenderHost&) {}) {
         SenderHost sender("http://127.0.0.1/");
         sender.Protect("sign,encrypt");
@@ -55,9 +55,9 @@ TEST_F(As2ReceivingBench, BesideOpenssl) {
         "openssl enc -aes-256-cbc -K " + std::string(64, '1') + " -iv " + std::string(32, '2');
     WritePayload(payload_);
     Shell(cipher + " -in payload -out encrypted", folder_.Path());
-    WriteRequest();
     double ours = 1e9, theirs = 1e9;
     for (int round = 0; round < 3; ++round) {
+        WriteRequest();
         ours = std::min(ours, Receive());
         theirs = std::min(theirs, Seconds([&] {
                               Shell(cipher +
@@ -94,11 +94,11 @@ TEST_F(As2ReceivingBench, TextWithBareLineFeeds) {
     }
     std::ofstream(payload_, std::ios::binary) << lines;
     for (const char* label : {"1", "0"}) {
-        WriteRequest([&](SenderHost& sender) {
-            sender.Config(std::string("SendContentTransferEncoding=") + label);
-        });
         double seconds = 1e9;
         for (int round = 0; round < 3; ++round) {
+            WriteRequest([&](SenderHost& sender) {
+                sender.Config(std::string("SendContentTransferEncoding=") + label);
+            });
             seconds = std::min(seconds, Receive());
         }
         Print(*label == '1' ? "256 MB of lines, binary" : "256 MB of lines, no label", seconds);

@@ -20,7 +20,6 @@
 #include "as2/receiver/RequestHeaderList.h"
 
 class ProfileStore;
-struct OpenedText;
 
 inline constexpr EventType kEdiDataInfoEvent{"EDIDataInfo",
                                              {{"FileName", EventParameterKind::Text},
@@ -135,7 +134,6 @@ private:
     Verdict FindMarker(Arrival& arrival);
     static Verdict MarkerFailure(const Arrival& arrival);
     Verdict CheckOpenedText(const Arrival& arrival);
-    Verdict NoteOpenedText(const OpenedText& text);
     void ConfirmDuplicate(const std::string& firstMic);
     Verdict SplitParts(Arrival& arrival);
     Verdict StoreOnce(Arrival& arrival);

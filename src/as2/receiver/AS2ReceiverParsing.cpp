@@ -21,15 +21,19 @@ namespace {
 
 // How far decrypted bytes were understood still shows in some hundred microseconds, and a patient
 // stranger could measure them. The step is far above the time that such a body takes, also when it
-// is inflated, and that the key takes, which grows with the cube of its length: whoever could make
-// a message last just as long as the step would turn those microseconds into another one. It ends
-// where thousands of posts are too many for a stranger, and short enough that he cannot hold up a
-// host that serves everybody on one thread.
+// is inflated, that the key takes, which grows with the cube of its length, and that a handler
+// takes, whom only sound bytes ask for their signer: whoever could make a message last just as long
+// as the step would turn those microseconds into another one. It ends where thousands of posts are
+// too many for a stranger, and short enough that he cannot hold up a host that serves everybody on
+// one thread.
 void EvenOutSince(Clock::time_point start, std::int64_t bodySize, int keyBits) {
-    constexpr std::chrono::microseconds kMost(100'000), kLongestWakeUp(300);
+    constexpr std::int64_t kMost = 100'000, kMostOfAll = 1'000'000;
+    constexpr std::chrono::microseconds kLongestWakeUp(300);
     const std::int64_t keyLength = std::max(keyBits, 2048) / 1024;
-    const auto step = std::min(
-        std::chrono::microseconds(250 * keyLength * keyLength * keyLength + bodySize), kMost);
+    const std::int64_t micros = std::min(
+        250 * keyLength * keyLength * keyLength + bodySize + PayloadDecoder::LongestLookUp(),
+        kMost);
+    const std::chrono::microseconds step(std::min(micros + bodySize / 25, kMostOfAll));
     const Clock::time_point end = start + ((Clock::now() - start) / step + 1) * step;
     std::this_thread::sleep_until(end - kLongestWakeUp);
     while (Clock::now() < end) {  // how late a sleeper wakes up depends on what it did before
@@ -187,6 +191,10 @@ Verdict AS2Receiver::ResumeTransfer(Arrival& arrival) {
 Verdict AS2Receiver::ProcessPayload(Arrival& arrival, InputStream& body) {
     PayloadDecoder& decoder = arrival.decoder;
     decoder.log = IsLogOptionOn(LogCategory::Payload) ? &log : nullptr;
+    // Also without a log: a stranger may choose what its name is made of.
+    if (options_.detectDuplicates && !log.directoryTemplate.IsEmpty()) {
+        decoder.notesFolder = log.Directory().View();
+    }
     Verdict decoded = decoder.DecodeProtected(headers_.Text(), body);
     if (Verdict refusal = CheckOpenedText(arrival)) {
         decoder.isExposed = true;

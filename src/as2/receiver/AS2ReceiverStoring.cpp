@@ -5,7 +5,6 @@
 #include "as2/receiver/RequestChecks.h"
 #include "as2/receiver/payload/Delivery.h"
 #include "as2/receiver/payload/OpenedTexts.h"
-#include "runtime/codec/Escapes.h"
 #include "runtime/io/FileHelpers.h"
 
 Verdict AS2Receiver::Arrival::ContentFailure() const {
@@ -92,29 +91,9 @@ Verdict AS2Receiver::CheckOpenedText(const Arrival& arrival) {
             return acceptAnySignerCert_ ? Verdict() : verdict;
         }
     }
-    return IsReceipt(arrival.decoder.entityHeaders) ? Verdict() : NoteOpenedText(*text);
-}
-
-// Where duplicates are looked for, other processes learn it too. Their note comes first: what they
-// refuse must not become the text that counts here.
-Verdict AS2Receiver::NoteOpenedText(const OpenedText& text) {
-    using Known = OpenedTexts::Known;
-    OpenedTexts& texts = OpenedTexts::OfProcess();
-    Known known = texts.Find(text);
-    // Also without a log: a stranger may choose what its name is made of.
-    if (known == Known::Nothing && options_.detectDuplicates && !log.directoryTemplate.IsEmpty()) {
-        // No id gives a marker whose name begins with a dot.
-        DuplicateMarker marker(log.Directory().View(), "." + HexText(text.key.View()));
-        bool isFirst = false;
-        if (marker.Claim(HexText(text.ciphertext.View()), isFirst) != 0) {
-            return Refusal{kAs2LogFailed, marker.DescribeFailure()};
-        }
-        known = isFirst ? known : Known::AnotherText;
-    }
-    known = known == Known::Nothing ? texts.Enter(text) : known;
-    return known == Known::AnotherText
-               ? Refusal{712, "The key of this message has decrypted another text before."}
-               : Verdict();
+    return IsReceipt(arrival.decoder.entityHeaders)
+               ? Verdict()
+               : OpenedTexts::OfProcess().Enter(*text, arrival.decoder.notesFolder);
 }
 
 // --- Files ---

@@ -31,7 +31,8 @@ int CmsDecryptor::InitDecryptor(ContentCipher& cipher) {
         return ReportFailure(kNoDecryptionCertificate);
     }
     LogChoice(choice);
-    const KeyTransRecipientInfo& recipient = envelope_.recipientInfos[choice.recipient];
+    recipient_ = choice.recipient;
+    const KeyTransRecipientInfo& recipient = envelope_.recipientInfos[recipient_];
     RETURN_IF_ERROR(CheckKeyTransport(recipient));
     SecretString key;
     int code = DecryptKey(recipient, choice.keys, key);
@@ -88,7 +89,9 @@ CmsDecryptor::Choice CmsDecryptor::FindRecipient() const {
     bool isExact = false;
     for (std::size_t index = 0; index < envelope_.recipientInfos.size() && !isExact; ++index) {
         const KeyTransRecipientInfo& recipient = envelope_.recipientInfos[index];
-        Notify(recipient);
+        if (index < kMostNotices) {
+            Notify(recipient);
+        }
         for (int entry = 0; entry < ours.Count(); ++entry) {
             const CertificatePtr certificate = ours.CertificateAt(entry);
             const auto match =

@@ -23,6 +23,9 @@ public:
     CmsDecryptor(const CmsEnvelopedData& envelope, const DecryptOptions& options)
         : envelope_(envelope), options_(options) {}
 
+    // A message may have a hundred thousand recipients, and each notice takes its handler's time.
+    static constexpr std::size_t kMostNotices = 256;
+
     // With random filling, a v1.5 block that holds no key of the right length gives 0 as well.
     [[nodiscard]] int InitDecryptor(ContentCipher& cipher);
     // Gives the notice for every recipient, and decrypts nothing.
@@ -30,6 +33,8 @@ public:
 
     int KeyBits() const { return algorithm_ == nullptr ? 0 : algorithm_->keyBits; }
     bool IsOaep() const { return isOaep_; }
+    // The index of ours.
+    std::size_t Recipient() const { return recipient_; }
     // Nothing that a peer can see may depend on this before the content is read and judged.
     bool RandomKeyUsed() const { return keyWasGood_ == 0; }
 
@@ -55,5 +60,6 @@ private:
     const ContentAlgorithm* algorithm_ = nullptr;
     std::string_view iv_;
     bool isOaep_ = false;
+    std::size_t recipient_ = 0;
     Limb keyWasGood_ = ~Limb{0};
 };

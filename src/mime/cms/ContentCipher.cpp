@@ -79,23 +79,28 @@ int ContentCipher::Start(const ContentAlgorithm& algorithm, bool encrypting, std
 int ContentCipher::StartCodes(std::string_view key, std::string_view iv) {
     RETURN_IF_ERROR(keyCode_.SetAlgorithmByName("sha-256"));
     RETURN_IF_ERROR(keyCode_.Update(key.data(), std::ssize(key)));
-    HashObject hash;
-    hash.ContinueFrom(keyCode_);
-    RETURN_IF_ERROR(hash.Update(iv.data(), std::ssize(iv)));
-    RETURN_IF_ERROR(hash.Final());
-    ciphertextCode_.SetKey(hash.digest.Bytes());
+    SecretString code;
+    RETURN_IF_ERROR(GetKeyCode(iv, code));
+    ciphertextCode_.SetKey(code.Bytes());
     return 0;
 }
 
-int ContentCipher::TakeKeyCode(std::string_view text, ByteString& code) {
-    RETURN_IF_ERROR(keyCode_.Update(text.data(), std::ssize(text)));
-    RETURN_IF_ERROR(keyCode_.Final());
-    return code.AssignString(keyCode_.digest);
+int ContentCipher::GetKeyCode(std::string_view text, ByteString& code) const {
+    HashObject hash;
+    hash.ContinueFrom(keyCode_);
+    RETURN_IF_ERROR(hash.Update(text.data(), std::ssize(text)));
+    RETURN_IF_ERROR(hash.Final());
+    return code.AssignString(hash.digest);
 }
 
-int ContentCipher::TakeCiphertextCode(ByteString& code) {
+void ContentCipher::AddToCode(std::string_view ciphertext) {
+    ciphertextCode_.Update(reinterpret_cast<const std::uint8_t*>(ciphertext.data()),
+                           ciphertext.size());
+}
+
+int ContentCipher::GetCiphertextCode(ByteString& code) const {
     RETURN_IF_ERROR(code.SetLength(Poly1305::kTagLength));
-    ciphertextCode_.Finish(code.Bytes());
+    Wiped<Poly1305>(ciphertextCode_).Finish(code.Bytes());
     return 0;
 }
 
@@ -105,9 +110,6 @@ int ContentCipher::Convert(std::string_view blocks, ByteString& output) {
 }
 
 int ContentCipher::Update(std::string_view bytes, ByteString& output) {
-    if (!encrypting_) {
-        ciphertextCode_.Update(reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size());
-    }
     if (blockLength_ == 0) {
         return Convert(bytes, output);
     }

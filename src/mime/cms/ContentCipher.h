@@ -37,10 +37,11 @@ public:
     // What Finish has taken off the decrypted bytes.
     std::size_t StrippedLength() const { return strippedLength_; }
 
-    // Two codes that tell what was decrypted, and that nobody can make without the key. Once each,
-    // behind Finish: of the key with that text, and of IV and ciphertext.
-    [[nodiscard]] int TakeKeyCode(std::string_view text, ByteString& code);
-    [[nodiscard]] int TakeCiphertextCode(ByteString& code);
+    // Two codes that tell what is decrypted, and that nobody can make without the key: of the key
+    // with that text, and of the IV with all ciphertext that was added.
+    [[nodiscard]] int GetKeyCode(std::string_view text, ByteString& code) const;
+    void AddToCode(std::string_view ciphertext);
+    [[nodiscard]] int GetCiphertextCode(ByteString& code) const;
 
 private:
     int StartCodes(std::string_view key, std::string_view iv);
@@ -53,6 +54,6 @@ private:
     bool hasBadPadding_ = false;
     std::size_t strippedLength_ = 0;
     SecretString carry_;  // up to a whole block: the last one is special
-    HashObject keyCode_;
+    HashObject keyCode_;  // of the key alone
     Wiped<Poly1305> ciphertextCode_{};
 };

@@ -4,6 +4,7 @@
 #pragma once
 
 #include "runtime/ByteString.h"
+#include "runtime/io/HostStream.h"
 
 class SmimeDecodeEvents {
 public:
@@ -12,6 +13,11 @@ public:
     // The handler may add decryption certificates; `encryptionAlgorithm` is an identifier.
     virtual void OnRecipientInfo(const char* issuer, const char* serialNumber,
                                  const char* subjectKeyId, const char* encryptionAlgorithm) = 0;
+    // A content key was decrypted; see OpenedText for the codes. Nothing for a new one. For one
+    // that has opened a text before, a stream in which all ciphertext waits for the second call:
+    // whether it may be decrypted.
+    virtual HostStream* OnContentKey(const ByteString& /*code*/) { return nullptr; }
+    virtual bool OnCiphertext(const ByteString& /*code*/) { return true; }
     // `certificate` is the DER of the one found so far, or empty. The handler may add signer
     // certificates: only those of the owner count then.
     virtual void OnSignerCertInfo(const char* issuer, const char* serialNumber,

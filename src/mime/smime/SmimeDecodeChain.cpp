@@ -128,8 +128,8 @@ int SmimeDecodeChain::TakeOpenedText(Layers& layers, int code) {
     const VerifiedSignature& signature = *layers.verification->Verified();
     const std::string_view mic = signature.contentDigest.View();
     OpenedText opened;
-    RETURN_IF_ERROR(decryption.GetCipher().TakeKeyCode(mic, opened.key));
-    RETURN_IF_ERROR(decryption.GetCipher().TakeCiphertextCode(opened.ciphertext));
+    RETURN_IF_ERROR(decryption.GetKeyCodes(OpenedText::kMostKeys, opened.keys));
+    RETURN_IF_ERROR(decryption.GetCipher().GetCiphertextCode(opened.ciphertext));
     RETURN_IF_ERROR(opened.mic.Assign(mic));
     RETURN_IF_ERROR(signature.certificateWasSupplied
                         ? 0

@@ -93,7 +93,11 @@ struct SmimeDecodeResult {
 // An encrypted message whose signature was good, as its owner can recognise it. The first three are
 // no secrets, and help nobody to decrypt it.
 struct OpenedText {
-    ByteString key;         // a code of the content key and the MIC
+    static constexpr std::size_t kMostKeys = 16;
+
+    // Codes of the content key with what it was encrypted to, ours first, since another recipient
+    // may be ours as well. Some programs encrypt one key anew for each message; no stranger can.
+    std::vector<ByteString> keys;
     ByteString ciphertext;  // a code of IV and ciphertext
     ByteString mic;
     ByteString ownSigner;  // DER of the signer's certificate, if only the message has brought it

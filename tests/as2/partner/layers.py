@@ -87,11 +87,30 @@ def verify(entity, signer):
     return signed, digest, PSS in der
 
 
-def encrypt(entity, recipient, cipher, oaep, encoding):
-    arguments = ["-encrypt", "-outform", "DER", "-" + cipher, "-recip", key_file(recipient, "crt")]
+def encrypt(entity, recipients, cipher, oaep, encoding, content_key=None):
+    arguments = ["-encrypt", "-outform", "DER", "-" + cipher]
+    for recipient in recipients.split(","):
+        arguments += ["-recip", key_file(recipient, "crt")]
     if oaep:
         arguments += ["-keyopt", "rsa_padding_mode:oaep", "-keyopt", "rsa_oaep_md:sha256"]
-    return pkcs7_mime("enveloped-data", cms(arguments, bytes(entity)), encoding)
+    der = cms(arguments, bytes(entity))
+    if content_key:
+        der = with_content_key(der, bytes(entity), key_file(recipient, "crt"), content_key)
+    return pkcs7_mime("enveloped-data", der, encoding)
+
+
+def with_content_key(der, data, certificate, key):
+    """The same envelope with a key of AES-256 that others have as well."""
+    def openssl(arguments, data):
+        return subprocess.run(["openssl", *arguments], input=data, capture_output=True,
+                              check=True).stdout
+    encrypted_key = re.compile(re.escape(b"\x04\x82\x01\x00") + b".{256}", re.DOTALL)
+    der = encrypted_key.sub(lambda _: element(4, openssl(
+        ["pkeyutl", "-encrypt", "-certin", "-inkey", certificate], bytes.fromhex(key))), der)
+    size = 16 * (len(data) // 16 + 1)
+    start = len(der) - len(element(0x80, bytes(size)))
+    return der[:-size] + openssl(
+        ["enc", "-aes-256-cbc", "-K", key, "-iv", der[start - 16:start].hex()], data)
 
 
 def decrypt(entity, key):

@@ -54,7 +54,8 @@ def make(options):
             entity = layers.compress(entity, outer)
         elif step == "encrypt":
             entity = layers.encrypt(entity, options.get("recipient", "us"),
-                                    options.get("cipher", "aes256"), "oaep" in options, outer)
+                                    options.get("cipher", "aes256"), "oaep" in options, outer,
+                                    options.get("content-key"))
         elif step == "tamper":
             at = entity.body.index(b"\r\n\r\n") + 4
             changed = bytes([entity.body[at] ^ 1])

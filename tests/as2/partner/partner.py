@@ -10,7 +10,8 @@ make     makes a request. Facts: id, mic.
            layers, innermost first: sign, sign-text (over CR LF for its bare LFs), sign-inside,
              compress, encrypt, and tamper, which changes a signed byte. signer [partner],
              digest [sha256], pss, recipient [us], cipher [aes256], oaep, base64, folded,
-             signature=binary, cms=more words for the `openssl cms` that signs
+             signature=binary, cms=more words for the `openssl cms` that signs; content-key=HEX in
+             place of a new one for each message
            from [partner], to [us], id, async=URL, options [a receipt signed with the digest]
 receive  takes a request apart into part0, part1... of the working folder, and makes its receipt.
          Facts: id, from, to, layers, mic, text-mic, digest, pss, cipher, oaep, type, parts, name0,

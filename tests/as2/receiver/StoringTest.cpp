@@ -334,6 +334,23 @@ TEST(StoringTest, AFailedWriteIsNeverConfirmed) {
     }
 }
 
+TEST(StoringTest, ADuplicateNeedsNoRoom) {
+    const std::string request =
+        partner::Make(std::string(300'000, 'x'), {"layers=sign,encrypt"}).Whole();
+    ReceiverHost receiver;
+    receiver.Set(RECEIVER(LOG_DIRECTORY), receiver.folder.At("logs"));
+    receiver.Configure({"DetectDuplicates=1", "LogOptions=errors"});
+    EXPECT_EQ(receiver.Process(request), 0);
+    EXPECT_EQ(StatusOf(StartChild([&] {
+                  std::signal(SIGXFSZ, SIG_IGN);
+                  const rlimit small{100'000, RLIM_INFINITY};
+                  setrlimit(RLIMIT_FSIZE, &small);
+                  EXPECT_EQ(receiver.Process(request), 0) << receiver.LastError();
+                  EXPECT_EQ(receiver.Disposition(), "processed/Warning: duplicate-document");
+              })),
+              0);
+}
+
 // Without its marker the partner's next try would be stored as well.
 TEST(StoringTest, AMessageWhoseMarkerCannotBeWrittenIsRefused) {
     ReceiverHost receiver;

@@ -6,6 +6,8 @@
 #include <chrono>
 #include <random>
 #include <set>
+#include <thread>
+#include <utility>
 
 #include "as2/receiver/ReceiverHost.h"
 
@@ -42,7 +44,7 @@ struct Captured {
         type = TakeElement(info);
         std::string_view envelope = ContentOf(ContentOf(info));
         version = TakeElement(envelope);
-        recipients = TakeElement(envelope);
+        recipients = ContentOf(TakeElement(envelope));
         key = recipients.substr(recipients.size() - 256);
         std::string_view content = ContentOf(envelope);
         contentType = TakeElement(content);
@@ -62,11 +64,13 @@ struct Captured {
         const auto size = static_cast<std::uint32_t>(newBytes.size());
         const char header[] = {'\x80', '\x83', static_cast<char>(size >> 16),
                                static_cast<char>(size >> 8), static_cast<char>(size)};
-        return message.headers + "\r\n" + open + type + explicitly + open + version +
-               replaced(recipients, key, newKey) + open + contentType +
+        return message.headers + "\r\n" + open + type + explicitly + open + version + "\x31\x80" +
+               replaced(recipients, key, newKey) + ends.substr(0, 2) + open + contentType +
                replaced(algorithm, iv, newIv) + std::string(header, sizeof header) + newBytes +
                ends;
     }
+
+    std::string Request() const { return Request(key, iv, bytes); }
 
     // With a bit of the IV flipped, the first header begins with a small letter.
     std::string Respelt() const {
@@ -129,7 +133,7 @@ TEST_F(StrangersTest, AllAlteredMessagesGetOneAnswer) {
         const Captured captured({"layers=sign,encrypt", "options=", cipher});
         ReceiverHost receiver("partner", false);
         std::set<std::string> answers;
-        EXPECT_EQ(receiver.Process(captured.Request(captured.key, captured.iv, captured.bytes)), 0);
+        EXPECT_EQ(receiver.Process(captured.Request()), 0);
         for (int round = 0; round < 4 * kRounds; ++round) {
             answers.insert(Answer(receiver, Altered(captured, round % 4)));
         }
@@ -157,6 +161,68 @@ TEST_F(StrangersTest, OneContentKeyOpensOneText) {
             EXPECT_TRUE(passes ? answer.starts_with("0") : answer == refusal) << answer;
         }
     }
+}
+
+// Not even by how long its refusal takes.
+TEST_F(StrangersTest, NothingOfAChangedCopyIsDecrypted) {
+    for (const char* folder : {"", "/in"}) {
+        const Captured captured({"layers=sign,encrypt"});
+        ReceiverHost receiver("partner", false);
+        receiver.Set(RECEIVER(INCOMING_DIRECTORY), *folder == 0 ? "" : receiver.folder.At("in"));
+        std::string told;
+        receiver.handler = [&](int event, void** parameters) {
+            told += event == RECEIVER(ON_SIGNER_CERT_INFO) ? "a signer, " : "";
+            told += event == RECEIVER(ON_ERROR) ? static_cast<const char*>(parameters[1]) : "";
+            return 0;
+        };
+        EXPECT_EQ(receiver.Process(captured.Request()), 0);
+        EXPECT_EQ(receiver.Process(captured.Request()), 0);
+        EXPECT_EQ(std::exchange(told, ""), "a signer, a signer, ");
+        Captured longer = captured;  // the same number, with a zero in front
+        longer.recipients.replace(0, HeaderLength(longer.recipients), "\x30\x80");
+        longer.recipients.replace(longer.recipients.size() - 258, 2, std::string("\1\1\0", 3));
+        longer.recipients.append(2, '\0');
+        for (const Captured* changed : {&captured, &std::as_const(longer)}) {
+            EXPECT_EQ(receiver.Process(changed->Respelt()), 712);
+            EXPECT_EQ(std::exchange(told, ""),
+                      "The key of this message has decrypted another text before.");
+        }
+    }
+}
+
+// He encrypts it anew for each message, which a stranger can't do.
+TEST_F(StrangersTest, APartnerMayUseOneContentKey) {
+    for (const auto& [recipients, count] : {std::pair{"recipient=us", 1}, {"recipient=us,us", 2}}) {
+        const partner::Options options{"layers=sign,encrypt", recipients,
+                                       "content-key=" + std::string(64, '5')};
+        const Captured first(options), second(options);
+        ReceiverHost receiver("partner", false);
+        EXPECT_EQ(receiver.Process(first.Request()), 0);
+        Captured copy = first;
+        copy.recipients += second.recipients;
+        EXPECT_EQ(receiver.Process(copy.Request()), 0);
+        EXPECT_EQ(receiver.Process(second.Request()), 0) << recipients;
+        EXPECT_EQ(receiver.Process(second.Respelt()), 712);
+        copy = second;
+        copy.recipients.erase(0, copy.recipients.size() / count * (count - 1));
+        EXPECT_EQ(receiver.Process(copy.Respelt()), 712) << recipients;
+    }
+}
+
+TEST_F(StrangersTest, ManyRecipientsAskTheHostSeldom) {
+    Captured captured({"layers=sign,encrypt"});
+    const Captured foreign({"layers=sign,encrypt", "recipient=stranger"});
+    for (int count = 0; count < 300; ++count) {
+        captured.recipients.insert(0, foreign.recipients);
+    }
+    ReceiverHost receiver("partner", false);
+    int asked = 0;
+    receiver.handler = [&](int event, void**) {
+        asked += event == RECEIVER(ON_RECIPIENT_INFO);
+        return 0;
+    };
+    EXPECT_EQ(receiver.Process(captured.Request()), 0);
+    EXPECT_EQ(asked, 256);
 }
 
 TEST_F(StrangersTest, ARefusalBehindTheSignatureTellsAsMuchAsSuccess) {
@@ -230,6 +296,33 @@ TEST_F(StrangersTest, TheAnswerTakesFarLongerThanTheKey) {
         EXPECT_EQ(receiver.Call(RECEIVER(DO_PARSE_REQUEST)), 712);
         EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::microseconds(6750));
     }
+}
+
+// Both take longer for a message with sound headers.
+TEST_F(StrangersTest, TheAnswerTakesLongerThanHandlersAndBodies) {
+    using std::chrono::milliseconds;
+    const std::string order = partner::Make(kOrder, {"layers=sign,encrypt"}).Whole();
+    const std::pair<std::string, milliseconds> refused[] = {
+        {partner::Make(kOrder, {"layers=encrypt"}).Whole(), milliseconds(32)},
+        {partner::Make(std::string(1 << 20, 'x'), {"layers=encrypt"}).Whole(), milliseconds(140)}};
+    ReceiverHost receiver("partner", false);
+    receiver.handler = [](int event, void**) {
+        std::this_thread::sleep_for(milliseconds(event == RECEIVER(ON_SIGNER_CERT_INFO) ? 20 : 0));
+        return 0;
+    };
+    const pid_t child = fork();  // a process never forgets its slowest handler
+    if (child == 0) {
+        bool isLonger = receiver.Process(order) == 0;
+        for (const auto& [request, least] : refused) {
+            const auto start = std::chrono::steady_clock::now();
+            isLonger = isLonger && receiver.Process(request) == 712 &&
+                       std::chrono::steady_clock::now() - start >= least;
+        }
+        _exit(isLonger ? 0 : 1);
+    }
+    int status = -1;
+    ASSERT_EQ(waitpid(child, &status, 0), child);
+    EXPECT_EQ(status, 0);
 }
 
 // The partner has signed the stranger's text, and was asked for it in public.

@@ -50,19 +50,15 @@ int DuplicateMarker::Prepare(std::string_view mic) {
     return file_.Write(mic);
 }
 
-int DuplicateMarker::Claim(std::string_view text, bool& isFirst) {
-    std::optional<std::string> first;
+int DuplicateMarker::Claim(std::string_view text, std::optional<std::string>& first) {
     RETURN_IF_ERROR(Find(first));
-    if (!first) {
-        RETURN_IF_ERROR(Prepare(text));
-        const int code = Publish();
-        if (code == 0 || platform::LastError() != platform::kAlreadyExists) {
-            isFirst = code == 0;
-            return code;
-        }
-        RETURN_IF_ERROR(Find(first));  // another process was quicker
+    RETURN_IF_ERROR(first ? 0 : Prepare(text));
+    const int code = first ? 0 : Publish();
+    if (code == 0 || platform::LastError() != platform::kAlreadyExists) {
+        return code;
     }
-    isFirst = first == text;
+    RETURN_IF_ERROR(Find(first));  // another process was quicker
+    first = first.value_or("");
     return 0;
 }
 

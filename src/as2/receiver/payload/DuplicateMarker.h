@@ -24,9 +24,8 @@ public:
     [[nodiscard]] int Prepare(std::string_view mic);
     // 4 on failure.
     [[nodiscard]] int Publish() { return file_.PublishNew(path_); }
-    // Both in one step, without the lock, where there is no marker yet. `isFirst` says whether the
-    // marker has this text.
-    [[nodiscard]] int Claim(std::string_view text, bool& isFirst);
+    // Both in one step, without the lock, where there is no marker yet; else gives its text.
+    [[nodiscard]] int Claim(std::string_view text, std::optional<std::string>& first);
 
     // Both are about the latest failure. A useless name is too long, or that of a log.
     std::string DescribeFailure() const;

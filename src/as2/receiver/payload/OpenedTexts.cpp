@@ -2,7 +2,19 @@
 
 #include <algorithm>
 
+#include "as2/As2LogFile.h"
+#include "as2/receiver/payload/DuplicateMarker.h"
 #include "platform/forks.h"
+#include "runtime/codec/Escapes.h"
+
+namespace {
+
+// No id gives a marker whose name begins with a dot.
+DuplicateMarker MarkerOf(const ByteString& key, const std::string& folder) {
+    return {folder, "." + HexText(key.View())};
+}
+
+}  // namespace
 
 OpenedTexts& OpenedTexts::OfProcess() {
     static OpenedTexts texts;
@@ -19,47 +31,61 @@ OpenedTexts::Code OpenedTexts::CodeOf(const ByteString& bytes) {
     return code;
 }
 
-OpenedTexts::Known OpenedTexts::Find(const OpenedText& text) const {
+std::optional<std::string> OpenedTexts::Find(const ByteString& key,
+                                             const std::string& folder) const {
+    std::optional<std::string> ciphertext;
+    {
+        const std::lock_guard lock(mutex_);
+        if (const auto known = ciphertexts_.find(CodeOf(key)); known != ciphertexts_.end()) {
+            return known->second;
+        }
+    }
+    // What can't be told now will be an error of Enter.
+    (void)(folder.empty() ? 0 : MarkerOf(key, folder).Find(ciphertext));
+    return ciphertext;
+}
+
+// Where other processes learn it too, their note comes first: what they refuse must not become the
+// text that counts here.
+Verdict OpenedTexts::Enter(const OpenedText& text, const std::string& folder) {
+    const std::string ciphertext = HexText(text.ciphertext.View());
+    for (const ByteString& key : text.keys) {
+        std::optional<std::string> first = Find(key, "");
+        if (!first && !folder.empty()) {
+            DuplicateMarker marker = MarkerOf(key, folder);
+            if (marker.Claim(ciphertext, first) != 0) {
+                return Refusal{kAs2LogFailed, marker.DescribeFailure()};
+            }
+        }
+        first = first ? first : EnterHere(key, ciphertext, text.mic);
+        // A stranger may have added recipients to a known text. A note of theirs would shut out the
+        // message that he has them from, if the partner uses its key again.
+        if (first && &key == &text.keys.front()) {
+            return first == ciphertext ? Verdict() : Refusal{kOtherText.code, kOtherText.text};
+        }
+    }
+    return {};
+}
+
+std::optional<std::string> OpenedTexts::EnterHere(const ByteString& key,
+                                                  const std::string& ciphertext,
+                                                  const ByteString& mic) {
     const std::lock_guard lock(mutex_);
-    return FindUnlocked(text);
+    const Note note{CodeOf(mic), CodeOf(key)};
+    if (const auto known = ciphertexts_.find(note.key); known != ciphertexts_.end()) {
+        return known->second;
+    }
+    if (std::ranges::count(notes_, note.mic, &Note::mic) == kMostOfOneMic) {
+        Drop(std::ranges::find(notes_, note.mic, &Note::mic));
+    } else if (notes_.size() == kMost) {
+        Drop(notes_.begin());
+    }
+    notes_.push_back(note);  // first, or else nothing would ever drop the other
+    ciphertexts_[note.key] = ciphertext;
+    return std::nullopt;
 }
 
-OpenedTexts::Known OpenedTexts::FindUnlocked(const OpenedText& text) const {
-    const auto ofMic = notes_.find(CodeOf(text.mic));
-    if (ofMic == notes_.end()) {
-        return Known::Nothing;
-    }
-    const auto note = std::ranges::find(ofMic->second, CodeOf(text.key), &Note::key);
-    if (note == ofMic->second.end()) {
-        return Known::Nothing;
-    }
-    return note->ciphertext == CodeOf(text.ciphertext) ? Known::ThisText : Known::AnotherText;
-}
-
-OpenedTexts::Known OpenedTexts::Enter(const OpenedText& text) {
-    const std::lock_guard lock(mutex_);
-    if (const Known known = FindUnlocked(text); known != Known::Nothing) {
-        return known;
-    }
-    const Code mic = CodeOf(text.mic);
-    if (notes_[mic].size() == kMostOfOneMic) {
-        DropOldest(std::ranges::find(mics_, mic));
-    } else if (mics_.size() == kMost) {
-        DropOldest(mics_.begin());
-    }
-    // Nothing may be thrown between the two.
-    Notes& ofMic = notes_[mic];
-    ofMic.reserve(ofMic.size() + 1);
-    mics_.push_back(mic);
-    ofMic.push_back({CodeOf(text.key), CodeOf(text.ciphertext)});
-    return Known::Nothing;
-}
-
-void OpenedTexts::DropOldest(std::deque<Code>::iterator ofMic) {
-    const auto notes = notes_.find(*ofMic);
-    notes->second.erase(notes->second.begin());
-    if (notes->second.empty()) {
-        notes_.erase(notes);
-    }
-    mics_.erase(ofMic);
+void OpenedTexts::Drop(std::deque<Note>::iterator note) {
+    ciphertexts_.erase(note->key);
+    notes_.erase(note);
 }

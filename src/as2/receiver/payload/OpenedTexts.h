@@ -1,4 +1,4 @@
-// What each content key has opened in this process: one text, the first that passed.
+// What each content key has opened: one text, the first that passed.
 //
 // Encryption alone has no integrity. Whoever could post a captured message with changes of his own
 // until some have passed would learn from them what it says, block by block.
@@ -9,13 +9,16 @@
 #include <deque>
 #include <map>
 #include <mutex>
-#include <vector>
+#include <optional>
+#include <string>
 
+#include "as2/receiver/Refusal.h"
 #include "mime/smime/SmimeDecodeChain.h"
 
 class OpenedTexts {
 public:
-    enum class Known { Nothing, ThisText, AnotherText };
+    static constexpr Failure kOtherText{
+        712, "The key of this message has decrypted another text before."};
 
     // Older notes go. Whoever sees one signed text can encrypt it as often as he likes, and would
     // push out all others but for the second limit. A partner who gets no answer sends one text
@@ -25,25 +28,26 @@ public:
 
     static OpenedTexts& OfProcess();
 
-    // What the key of this text has opened.
-    Known Find(const OpenedText& text) const;
-    // The same, in one step with noting the text where that was nothing.
-    Known Enter(const OpenedText& text);
+    // In a folder, if it has a name, are the notes of all processes. Codes are those of OpenedText,
+    // that of the ciphertext in hexadecimal; nothing for a new key.
+    std::optional<std::string> Find(const ByteString& key, const std::string& folder) const;
+    // Refuses another text than the first.
+    Verdict Enter(const OpenedText& text, const std::string& folder);
 
 private:
     using Code = std::array<char, 16>;  // the front of a longer one
     struct Note {
-        Code key, ciphertext;
+        Code mic, key;
     };
-    using Notes = std::vector<Note>;  // the oldest first
 
     static Code CodeOf(const ByteString& bytes);
-    Known FindUnlocked(const OpenedText& text) const;
-    void DropOldest(std::deque<Code>::iterator ofMic);
+    std::optional<std::string> EnterHere(const ByteString& key, const std::string& ciphertext,
+                                         const ByteString& mic);
+    void Drop(std::deque<Note>::iterator note);
 
     static const bool isFreeInChildren_;
 
     mutable std::mutex mutex_;
-    std::map<Code, Notes> notes_;  // by their MIC
-    std::deque<Code> mics_;        // that of each note, the oldest first
+    std::map<Code, std::string> ciphertexts_;  // by their key
+    std::deque<Note> notes_;                   // the oldest first
 };

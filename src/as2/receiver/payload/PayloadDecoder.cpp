@@ -1,13 +1,18 @@
 #include "as2/receiver/payload/PayloadDecoder.h"
 
+#include <bit>
+#include <chrono>
+
 #include "as2/BlockReading.h"
 #include "as2/receiver/EntityText.h"
+#include "as2/receiver/payload/OpenedTexts.h"
 #include "mime/cms/AlgorithmNames.h"
 #include "mime/smime/EntityHeaders.h"
 #include "mime/smime/SmimeProcessor.h"
 #include "mime/smime/TransferDecoding.h"
 #include "mime/smime/streams/MicHashStream.h"
 #include "runtime/ScopedValue.h"
+#include "runtime/codec/Escapes.h"
 
 namespace {
 
@@ -163,7 +168,29 @@ void PayloadDecoder::OnRecipientInfo(const char* issuer, const char* serialNumbe
     AskForPartner(kRecipientInfoEvent, issuer, serialNumber, subjectKeyId, algorithm);
 }
 
+HostStream* PayloadDecoder::OnContentKey(const ByteString& code) {
+    knownCiphertext_ = OpenedTexts::OfProcess().Find(code, notesFolder);
+    return knownCiphertext_ ? &waiting_.emplace(options_.WorkFolder(), owner_.GetCodePage())
+                            : nullptr;
+}
+
+bool PayloadDecoder::OnCiphertext(const ByteString& code) {
+    if (knownCiphertext_ == HexText(code.View())) {
+        return true;
+    }
+    OnDecodeError(OpenedTexts::kOtherText.code, OpenedTexts::kOtherText.text);
+    return false;
+}
+
 void PayloadDecoder::OnSignerCertInfo(const char* issuer, const char* serialNumber,
                                       const char* subjectKeyId, const ByteString& certificate) {
+    const auto start = std::chrono::steady_clock::now();
     AskForPartner(kSignerCertInfoEvent, issuer, serialNumber, subjectKeyId, certificate);
+    const auto spent = std::chrono::duration_cast<std::chrono::microseconds>(
+        std::chrono::steady_clock::now() - start);
+    const auto rounded =
+        static_cast<std::int64_t>(std::bit_ceil(static_cast<std::uint64_t>(spent.count())));
+    std::int64_t longest = longestLookUp_;
+    while (longest < rounded && !longestLookUp_.compare_exchange_weak(longest, rounded)) {
+    }
 }

@@ -4,6 +4,7 @@
 // failure to write it stops nothing and stays in the content: the faults of the message come first.
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -11,6 +12,7 @@
 #include "as2/receiver/IncomingRequest.h"
 #include "as2/receiver/ReceiverCertificates.h"
 #include "as2/receiver/ReceiverOptions.h"
+#include "as2/receiver/payload/WaitingCiphertext.h"
 #include "mime/smime/SmimeDecodeChain.h"
 
 class PayloadDecoder final : private SmimeContentSink, private SmimeDecodeEvents {
@@ -31,9 +33,12 @@ public:
     static bool IsProtected(std::string_view headers);
     // Whether that is an encryption, as far as they tell.
     static bool IsEncrypted(std::string_view headers);
+    // Of all handlers that this process has asked for a signer: microseconds, as a power of two.
+    static std::int64_t LongestLookUp() { return longestLookUp_; }
 
     MicAlgorithm unsignedMicAlgorithm = MicAlgorithm::Sha1;
     bool dropsContent = false;
+    std::string notesFolder;  // see OpenedTexts
     LogSink* log = nullptr;
 
     [[nodiscard]] Verdict DecodeProtected(std::string_view headers, InputStream& body);
@@ -64,12 +69,18 @@ private:
     void OnDecodeError(int code, const char* text) override;
     void OnRecipientInfo(const char* issuer, const char* serialNumber, const char* subjectKeyId,
                          const char* algorithm) override;
+    HostStream* OnContentKey(const ByteString& code) override;
+    bool OnCiphertext(const ByteString& code) override;
     void OnSignerCertInfo(const char* issuer, const char* serialNumber, const char* subjectKeyId,
                           const ByteString& certificate) override;
+
+    static inline std::atomic<std::int64_t> longestLookUp_ = 0;
 
     ObjectBase& owner_;
     const ReceiverOptions& options_;
     ReceiverCertificates& certificates_;
     SmimeDecodeChain chain_;
     Verdict certificateFailure_;
+    std::optional<std::string> knownCiphertext_;
+    std::optional<WaitingCiphertext> waiting_;
 };

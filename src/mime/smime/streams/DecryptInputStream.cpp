@@ -1,12 +1,17 @@
 #include "mime/smime/streams/DecryptInputStream.h"
 
+#include <algorithm>
+
 #include "mime/cms/CmsErrors.h"
 #include "mime/cms/CmsLog.h"
 #include "mime/cms/CmsOids.h"
 
 DecryptInputStream::DecryptInputStream(FilterInputStream& source, const DecryptOptions& options,
                                        bool reportOnly)
-    : reader_(source), decryptor_(envelope_, options), reportOnly_(reportOnly) {
+    : reader_(source),
+      decryptor_(envelope_, options),
+      events_(options.events),
+      reportOnly_(reportOnly) {
     reader_.SetLogSink(options.log);
     SetLogSink(options.log);
 }
@@ -49,12 +54,59 @@ int DecryptInputStream::Start() {
         return 0;
     }
     RETURN_IF_ERROR(Relay(decryptor_, decryptor_.InitDecryptor(cipher_)));
-    return reader_.OpenContent(DerTag::Context(0));
+    RETURN_IF_ERROR(reader_.OpenContent(DerTag::Context(0)));
+    return events_ == nullptr ? 0 : CheckKey();
+}
+
+// The key with the number that was decrypted to it. Zeros in front of that change nothing.
+int DecryptInputStream::GetKeyCodes(std::size_t most, std::vector<ByteString>& codes) const {
+    const auto& recipients = envelope_.recipientInfos;
+    codes.resize(std::min(most, recipients.size()));
+    for (std::size_t index = 0; index < codes.size(); ++index) {
+        const auto& recipient = recipients[(decryptor_.Recipient() + index) % recipients.size()];
+        RETURN_IF_ERROR(
+            cipher_.GetKeyCode(SignificantBytes(recipient.encryptedKey.View()), codes[index]));
+    }
+    return 0;
+}
+
+// Even the time that it takes to refuse a text would tell something of it, once it is decrypted.
+int DecryptInputStream::CheckKey() {
+    std::vector<ByteString> keys;
+    RETURN_IF_ERROR(GetKeyCodes(1, keys));
+    HostStream* const known = events_->OnContentKey(keys[0]);
+    if (known == nullptr) {
+        return 0;
+    }
+    std::string_view block;
+    do {
+        RETURN_IF_ERROR(ReadCiphertext(block));
+        if (known->Write(block.data(), std::ssize(block)) < 0) {
+            return ReportFailure(kContentNotWritten);
+        }
+    } while (!block.empty());
+    RETURN_IF_ERROR(reader_.ExpectEnd());
+    waiting_ = known;
+    ByteString code;
+    RETURN_IF_ERROR(cipher_.GetCiphertextCode(code));
+    return events_->OnCiphertext(code) ? 0 : ReportFailure(kCannotDecrypt);
+}
+
+int DecryptInputStream::ReadCiphertext(std::string_view& block) {
+    if (waiting_ == nullptr) {
+        RETURN_IF_ERROR(reader_.ReadContent(block));
+        cipher_.AddToCode(block);
+        return 0;
+    }
+    RETURN_IF_ERROR(waitingBlock_.SetLength(kBlockSize));
+    const std::int64_t count = waiting_->Read(waitingBlock_.Data(), kBlockSize);
+    block = waitingBlock_.View().substr(0, static_cast<std::size_t>(std::max(count, {})));
+    return count < 0 ? ReportFailure(kContentNotWritten) : 0;
 }
 
 int DecryptInputStream::DecryptBlock() {
     std::string_view block;
-    RETURN_IF_ERROR(reader_.ReadContent(block));
+    RETURN_IF_ERROR(ReadCiphertext(block));
     const std::size_t start = Buffer().View().size();
     if (!block.empty()) {
         RETURN_IF_ERROR(cipher_.Update(block, Buffer()));

@@ -15,6 +15,9 @@ public:
     // two failures would let a stranger decrypt.
     [[nodiscard]] int BlankPadding();
 
+    // Of the content key with each encrypted key, ours first: see OpenedText.
+    [[nodiscard]] int GetKeyCodes(std::size_t most, std::vector<ByteString>& codes) const;
+
     // All four hold once the stage is read to its end.
     const CmsEnvelopedData& Envelope() const { return envelope_; }
     const CmsDecryptor& Decryptor() const { return decryptor_; }
@@ -25,6 +28,8 @@ private:
     int Fill() override;
     int ReadEnvelope();
     int Start();
+    int CheckKey();
+    int ReadCiphertext(std::string_view& block);
     int DecryptBlock();
     int AppendBlanks();
 
@@ -32,6 +37,9 @@ private:
     CmsEnvelopedData envelope_;
     CmsDecryptor decryptor_;
     ContentCipher cipher_;
+    SmimeDecodeEvents* events_;
+    HostStream* waiting_ = nullptr;  // ciphertext that has passed its check
+    ByteString waitingBlock_;
     bool reportOnly_;
     bool started_ = false;
     bool blanksPadding_ = false;
