@@ -16,7 +16,9 @@ public:
         return WriteElementValue(BinaryIsNext() ? value : WithoutEnd(value));
     }
     int WriteComponent(BinaryText value) { return WriteComponentString(WithoutEnd(value)); }
-    int WriteTransaction(BinaryText text) { return WriteTransactionData(WithoutEnd(text)); }
+    int WriteTransaction(BinaryText text) {
+        return WriteTransactionData(WithoutEnd(Standard().TextIn(text)));
+    }
 
 private:
     // Some hosts count the NUL that ends a text. Any other is a part of it.

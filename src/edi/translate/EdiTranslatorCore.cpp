@@ -250,7 +250,7 @@ int EdiTranslatorCore::GenerateXsd(const char* path) {
 int EdiTranslatorCore::OpenInput(Input& input) {
     input.text = inputData_;
     if (inputFile_.IsEmpty()) {
-        input.stream = std::make_unique<CodecMemoryStream>(input.text->View());
+        input.stream = std::make_unique<CodecMemoryStream>(Standard().TextIn(input.text->View()));
         return 0;
     }
     input.stream = std::make_unique<CodecFileStream>(CodecFileOptions{.codePage = GetCodePage()});

@@ -106,6 +106,36 @@ TEST(ReadersTest, BinaryElementsKeepTheirBytes) {
     }
 }
 
+// A host may give the length of its buffer, in which a longer document stood before.
+TEST(ReadersTest, ATextEndsAtTheNulOfItsBuffer) {
+    using namespace std::string_literals;
+    const std::string message = "MSH|^~\\&|A|B|C|D|2026||ADT^A01|1|P|2.3\rPID|1\r";
+    const struct {
+        ComponentExports exports;
+        std::string text, behind;
+        bool isRead;  // what stands behind the text
+    } kCases[] = {
+        {EXPORTS_OF(HL7Reader), message, "\0|1\rOBX|1|ST|HIV||positive\r\0\0"s, false},
+        {EXPORTS_OF(TRADACOMSReader),
+         "STX=ANA:1+S:S+R:R+260709:120000+X'MHD=1+ORDHDR:9'MTR=2'END=1'", "\0TR=3'END=1'\0"s,
+         false},
+        {EXPORTS_OF(VDAReader), "51102110259012323625   00022000232401 231\r\n", "\0abc\r\n\0"s,
+         false},
+        {EXPORTS_OF(HL7Reader), message, "\0|1\rOBX|1\r"s, true},
+        // A binary element may be cut behind any byte.
+        {EXPORTS_OF(X12Reader), kOrder.substr(0, kOrder.find("BEG*")) + "BIN*12*%PDF", "\0~1\0"s,
+         true},
+    };
+    for (const auto& c : kCases) {
+        SCOPED_TRACE(c.text);
+        Reader reader(c.exports);
+        EXPECT_EQ(reader.SetBytes(ID(INPUT_DATA), c.text + c.behind), 0);
+        EXPECT_EQ(reader.Call(ID(DO_PARSE)), 0) << reader.LastError();
+        EXPECT_EQ(reader.Int64(ID(BYTES_PARSED)),
+                  static_cast<std::int64_t>(c.text.size() + (c.isRead ? c.behind.size() : 0)));
+    }
+}
+
 TEST(ReadersTest, WithoutTreeTheEventsTellTheirSegment) {
     Reader reader;
     EXPECT_EQ(reader.SetNumber(ID(BUILD_DOM), 7), 0);

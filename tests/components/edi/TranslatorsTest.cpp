@@ -74,6 +74,21 @@ TEST(TranslatorsTest, Hl7HasASuffixOnlyWhenItIsAskedFor) {
     EXPECT_EQ(translator.Text(ID(OUTPUT_DATA)), "MSH|^~\\&|A||||||ACK|1|P|2.5\r\nMSA|AA|1\r\n");
 }
 
+// As with readers. The host may name the standard behind the text.
+TEST(TranslatorsTest, ATextEndsAtTheNulOfItsBuffer) {
+    using namespace std::string_literals;
+    ComponentHost translator(EXPORTS_OF(X12Translator));
+    ASSERT_EQ(translator.SetBytes(ID(INPUT_DATA),
+                                  "MSH|^~\\&|A||||||ACK|1|P|2.5\rMSA|AA|1\r"
+                                  "\0before\rERR|1\r\0"s),
+              0);
+    ASSERT_EQ(translator.SetNumber(ID(INPUT_FORMAT), 6), 0);
+    ASSERT_EQ(translator.Call(ID(DO_TRANSLATE)), 0) << translator.LastError();
+    const std::string xml = translator.Text(ID(OUTPUT_DATA));
+    EXPECT_NE(xml.find("<MSA "), std::string::npos) << xml;
+    EXPECT_EQ(xml.find("<ERR "), std::string::npos) << xml;
+}
+
 TEST(TranslatorsTest, RaisesTheEventsOfTheDocument) {
     ComponentHost translator(EXPORTS_OF(X12Translator));
     std::string events;

@@ -369,6 +369,14 @@ TEST(WritersTest, CutsNoValueAtANul) {
     int lengths[] = {static_cast<int>(text.size())};
     EXPECT_EQ(writer.CallRaw(QUORVELEDI_X12WRITER_DO_WRITE_TRANSACTION, 1, arguments, lengths), 0);
     EXPECT_TRUE(writer.Output().ends_with(text)) << writer.Output();
+    // One of HL7 has none, and may come with the length of its buffer.
+    const std::string buffer("MSH|^~\\&|A\rPID|2\r\0PID|1\r\0", 25);
+    WriterHost hl7(EXPORTS_OF(HL7Writer));
+    ASSERT_EQ(hl7.Run("StartInterchange 2.5"), 0);
+    void* given[] = {const_cast<char*>(buffer.data())};
+    int givenLengths[] = {static_cast<int>(buffer.size())};
+    EXPECT_EQ(hl7.CallRaw(QUORVELEDI_X12WRITER_DO_WRITE_TRANSACTION, 1, given, givenLengths), 0);
+    EXPECT_TRUE(hl7.Output().ends_with("\rPID|2\r")) << hl7.Output();
 }
 
 TEST(WritersTest, UsesTheSeparatorsThatTheHostWritesIntoTheHeader) {

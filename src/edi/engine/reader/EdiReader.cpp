@@ -40,7 +40,7 @@ int EdiReader::ParseData() {
     parsingFile_ = false;
     RETURN_IF_ERROR(parser_.BeginParse());
     const std::shared_ptr<const ByteString> text = inputData_;
-    return parser_.Feed(text->View());
+    return parser_.Feed(Standard().TextIn(text->View()));
 }
 
 int EdiReader::ParseFile() {

@@ -93,6 +93,11 @@ bool EdiStandard::BelongsToNoTransaction(std::string_view tag) const {
     return Id() == StandardId::X12 && std::ranges::find(kX12, tag) != std::end(kX12);
 }
 
+std::string_view EdiStandard::TextIn(std::string_view given) const {
+    const bool isBuffer = table_.textMayBeBuffer && given.ends_with('\0');
+    return isBuffer ? given.substr(0, given.find('\0')) : given;
+}
+
 int EdiStandard::BinaryElementOf(std::string_view tag) const {
     for (const BinarySegment& segment : table_.binarySegments) {
         if (segment.element != 0 && segment.tag == tag) {

@@ -75,6 +75,7 @@ struct StandardTable {
     // Whether messages outside groups are counted one by one, and not as one group.
     bool countsMessages = false;
     std::array<BinarySegment, 2> binarySegments = {};
+    bool textMayBeBuffer = false;  // see EdiStandard::TextIn
 };
 
 // The table of an EDI standard; those of the XML and JSON forms lie beside their handlers.
@@ -124,6 +125,9 @@ public:
     void SetNamespaceUri(std::string_view uri) { (void)namespaceUri_.Assign(uri); }
 
     // --- Reading ---
+    // The text that a host has given. Where no value is binary, its length may be that of the
+    // buffer: behind the text may stand a NUL, and the end of an earlier one.
+    std::string_view TextIn(std::string_view given) const;
     // Takes the delimiters from the text of an interchange header and cuts it into the segment.
     // `found` stays false when the text is no header of this standard.
     [[nodiscard]] virtual int ParseHeader(std::string_view text, EdiSegment& segment,

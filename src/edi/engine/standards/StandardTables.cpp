@@ -69,6 +69,7 @@ constexpr StandardTable kTradacoms{
     .repetition = true,
     .fixedTagLength = -1,
     .countsMessages = true,
+    .textMayBeBuffer = true,
 };
 
 constexpr StandardTable kVda{
@@ -86,6 +87,7 @@ constexpr StandardTable kVda{
     .trailerControlNumber = false,
     .repetition = false,
     .fixedTagLength = 3,
+    .textMayBeBuffer = true,
 };
 
 constexpr StandardTable kHl7{
@@ -114,6 +116,7 @@ constexpr StandardTable kHl7{
     .segmentsAreLines = true,
     .envelopesAreOptional = true,
     .lastElementMayBeEmpty = true,
+    .textMayBeBuffer = true,
 };
 
 }  // namespace
