@@ -90,8 +90,9 @@ constexpr MethodRow kMethods[] = {
     Method<&ReaderCore::DumpAll>(5, "DumpDOM", {"text"}, "Shows the document tree"),
     Method<&ReaderCore::CheckEndOfInput>(
         6, "CheckEndOfInput", {},
-        "Fails when the input ended inside a segment, or an envelope never got its trailer. Raises "
-        "the EndTransaction of an HL7 or VDA message, which has none"),
+        "Fails when the input ended inside a segment, or an envelope never got its trailer. An HL7 "
+        "or VDA message has none: warns of what its schema still requires, and raises its "
+        "EndTransaction"),
     MissingMethod<702>(7),
     Method<&ReaderCore::HasXPath>(8, "HasXPath", {"path", "found"},
                                   "Tells whether the document tree has such a node"),

@@ -103,8 +103,7 @@ int EdiInputEngine::CheckEndOfInput() {
     if ((transactionOpen_ || cutOff_.transaction) && Standard().HasTransactionTrailer()) {
         return ReportFailure(kOpenTransaction);
     }
-    // Of a message without trailer, only its schema can tell that it is not complete. That is no
-    // finding yet: more may follow.
+    // Of a message without trailer, only its schema can tell that it is not complete.
     if (const std::string missing = parser_.MissingInMessage(); !missing.empty()) {
         return ReportFailure(kOpenTransaction.code, {kOpenTransaction.text, " (", missing, ")"});
     }

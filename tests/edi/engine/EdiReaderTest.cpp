@@ -280,11 +280,14 @@ TEST(EdiReaderTest, AskingForTheEndOfTheInputChangesNothing) {
         {StandardId::Hl7,
          {msh + "EVN|1\rPID|1111\r\n", msh + "EVN|1\rPID|2222\r", msh + "EVN|1\rPID|3333\r", ""},
          "EndTransaction 0, EndTransaction 0, EndTransaction 0, 0, "},
-        // One that lacks something ends too, and the next one is whole again.
+        // One that lacks something ends too, with a warning in the question alone, and the next one
+        // is whole again.
         {StandardId::Hl7,
          {msh + "EVN|1\r", "\r\n", msh + "EVN|1\rPID|1\r"},
-         "EndTransaction 1015, 1015, EndTransaction 0, "},
-        {StandardId::Hl7, {msh + "EVN|1\r", "PID|1\r"}, "EndTransaction 1015, EndTransaction 0, "},
+         "Warning EndTransaction 1015, 1015, EndTransaction 0, "},
+        {StandardId::Hl7,
+         {msh + "EVN|1\r", "PID|1\r"},
+         "Warning EndTransaction 1015, EndTransaction 0, "},
         // A piece may begin with the end of a segment.
         {StandardId::Hl7,
          {msh + "EVN|1\rPID|1", "\r" + msh + "EVN|1\rPID|2", "\r\n"},
@@ -326,16 +329,16 @@ TEST(EdiReaderTest, AskingForTheEndOfTheInputChangesNothing) {
         const char* tree[2] = {};
         EXPECT_EQ(whole.DumpAll(tree[0]) + pieces.DumpAll(tree[1]), 0);
         EXPECT_STREQ(tree[0], tree[1]);
-        const auto count = [&](std::string_view event) {
+        const auto count = [](std::string_view log, std::string_view event) {
             std::size_t found = 0;
-            for (std::size_t at = 0; (at = pieces.log.find(event, at)) != std::string::npos; ++at) {
+            for (std::size_t at = 0; (at = log.find(event, at)) != std::string::npos; ++at) {
                 ++found;
             }
             return found;
         };
-        EXPECT_EQ(count("StartLoop"), count("EndLoop")) << pieces.log;
-        EXPECT_EQ(count("StartInterchange"), 1U);
-        EXPECT_EQ(count("Warning"), 0U);  // what is missing may still come
+        EXPECT_EQ(count(pieces.log, "StartLoop"), count(pieces.log, "EndLoop")) << pieces.log;
+        EXPECT_EQ(count(pieces.log, "StartInterchange"), 1U);
+        EXPECT_EQ(count(pieces.log, "Warning"), count(told, "Warning")) << pieces.log;
     }
 }
 

@@ -78,7 +78,7 @@ public:
     // data; empty when there is none.
     std::string MissingInMessage() const;
     // Whether the end of the input would end a message that has no trailer in the data, and was not
-    // told yet. Builds its trailer; the message stays open.
+    // told yet. Reports what the message lacks by now, and builds its trailer. It stays open.
     [[nodiscard]] bool TellEndOfMessage(EdiSegment& trailer);
     // Since the last segment.
     bool EndOfMessageIsTold() const { return envelope_.endIsTold; }

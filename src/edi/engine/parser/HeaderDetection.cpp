@@ -295,6 +295,10 @@ bool EdiParser::TellEndOfMessage(EdiSegment& trailer) {
     if (!envelope_.transactionOpen || standard_->HasTransactionTrailer() || envelope_.endIsTold) {
         return false;
     }
+    MatchContext context = CursorContext();
+    context.listener = nullptr;
+    context.hook = envelope_.transactionRefused ? nullptr : context.hook;
+    (void)SchemaCursor(cursor_).Finish(context);
     envelope_.endIsTold = true;
     return BuildTransactionTrailer(trailer) == 0;
 }
