@@ -144,7 +144,8 @@ QUORVELEDI_EXPORT int QuorvelEDI_Stream(QuorvelEDI_StreamObject* stream, int ope
  *        of length 0 are empty, also where they name a file. The length of a text is 0; where it
  *        may hold NULs, it can be told.
  * Do     runs a method; its results replace the entries that follow its arguments, so the arrays
- *        have room for both.
+ *        have room for both. The length of a text is 0, or exactly its own: one that is left over
+ *        from an earlier call can cut the text, without an error.
  * CheckIndex answers 280 for an index outside an indexed property.
  * Set answers -1 for a property that it can't write, and Do 0 for a method that isn't there. */
 #define QUORVELEDI_COMPONENT(name)                                                                 \

@@ -102,8 +102,10 @@ constexpr MethodRow kMethods[] = {
         11, "Parse", {},
         "Reads InputFile from its start; else InputData, as the next part of one document. 0 does "
         "not mean that the input is complete: call CheckEndOfInput"),
-    Method<&ReaderCore::Reset>(12, "Reset", {},
-                               "Forgets input and document; schemas and most settings stay"),
+    Method<&ReaderCore::Reset>(
+        12, "Reset", {},
+        "Forgets input and document. BuildDOM, AllowShortISA, UseSchemaId, PreserveWhitespace, "
+        "ResolveXPathOnSet and Encoding get their defaults; schemas and other settings stay"),
     Method<&ReaderCore::TrySelectPath>(14, "TrySetXPath", {"path", "found"},
                                        "Selects a node if there is one"),
 };

@@ -72,8 +72,10 @@ constexpr MethodRow kMethods[] = {
                                    "Loads the schema that segments are checked with"),
     Method<&EdiWriter::StartRepetition>(
         13, "RepeatElement", {}, "Starts the next repetition of the open or else the last element"),
-    Method<&EdiWriter::ResetState>(14, "Reset", {},
-                                   "Drops an open document; settings, delimiters and schemas stay"),
+    Method<&EdiWriter::ResetState>(
+        14, "Reset", {},
+        "Drops an open document, and gives the properties their defaults; settings, delimiters and "
+        "schemas stay"),
     Method<&EdiWriter::StartComponent>(16, "SkipComponent", {}, "Leaves a component empty"),
     Method<&EdiWriter::SkipElement>(17, "SkipElement", {}, "Leaves an element empty"),
     Method<&EdiWriter::StartElement>(18, "StartElement", {},
