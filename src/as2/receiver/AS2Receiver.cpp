@@ -30,10 +30,8 @@ void AS2Receiver::StartNewRequest() {
     receipt.Reset();
     cem.Reset();
     cemKind = CemKind::None;
-    for (int index : {0, 1}) {
-        certificates_.chosen[index].reset();
-        certificates_.signers[index].ForgetSigner();
-    }
+    certificates_.ForgetChoice();
+    ShowHiddenProfile();
     log.Forget();
 }
 

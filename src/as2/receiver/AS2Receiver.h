@@ -88,15 +88,16 @@ public:
     CertificateSlot& OwnCertificate() { return certificates_.OwnAt(options_.certificateType); }
     CertificateSlot& SecondCertificate() { return certificates_.secondDecrypting; }
     CertificateSlot& SignerCertificate() { return certificates_.SignerAt(options_.signerCertType); }
-    CertificateSlot& PartnerCertificate() { return certificates_.partner; }
+    CertificateSlot& PartnerCertificate() {
+        return certificates_.PartnersAt(ReceiverCertificates::kKept);
+    }
 
     const SettingTable& GetSettingTable() const override;
 
 private:
     struct Arrival;
-    // What the last partner's profile has changed, as it was before. A write by the host empties
-    // it.
-    struct BeforeProfile {
+    // What a partner's profile changes, until the next one puts it back.
+    struct PartnerSettings {
         std::optional<std::string> incomingDirectory;
         std::optional<ByteString> logDirectory;
         std::optional<bool> acceptAnyServerCert;
@@ -152,7 +153,16 @@ private:
     // --- AS2ReceiverProfiles.cpp ---
     int ApplySelf(ProfileStore& profile);
     int ApplyPartner(ProfileStore& profile);
+    void ExchangePartnerSettings();
     void UndoLastPartner();
+    void ShowHiddenProfile();
+    // What the host writes outlasts every profile.
+    void KeepWritten(auto PartnerSettings::*setting) {
+        (beforeProfile_.*setting).reset();
+        if (hiddenProfile_) {
+            ((*hiddenProfile_).*setting).reset();
+        }
+    }
     int TakePartnerCertificates(ProfileStore& profile);
     int TakePartnerFolders(ProfileStore& profile);
 
@@ -169,7 +179,9 @@ private:
 
     ReceiverOptions options_;
     ReceiverCertificates certificates_;
-    BeforeProfile beforeProfile_;
+    PartnerSettings beforeProfile_;
+    // What the last profile has set, while that of a handler stands before it for one message.
+    std::optional<PartnerSettings> hiddenProfile_;
 
     ByteString requestData_;
     bool hasReadFile_ = false;            // the one that "RequestFile" names

@@ -280,7 +280,7 @@ Verdict AS2Receiver::AcceptSigner(std::string_view der) {
     if (Verdict verdict = acceptAnySignerCert_ ? Verdict() : CheckUnknownSigner(options_, der)) {
         return verdict;
     }
-    CertificateSlot& slot = certificates_.signers[0];
+    CertificateSlot& slot = certificates_.ofPartner[0];
     return FailureOf(slot, slot.ShowSigner(der));
 }
 

@@ -37,11 +37,11 @@ std::string InPage(std::string_view path, std::uint32_t codePage) {
 
 void AS2Receiver::SetIncomingDirectory(const char* path) {
     options_.incomingDirectory = ViewOf(path);
-    beforeProfile_.incomingDirectory.reset();
+    KeepWritten(&PartnerSettings::incomingDirectory);
 }
 
 int AS2Receiver::SetLogDirectory(const char* path) {
-    beforeProfile_.logDirectory.reset();
+    KeepWritten(&PartnerSettings::logDirectory);
     return log.directoryTemplate.AssignStr(path);
 }
 
@@ -86,21 +86,37 @@ int AS2Receiver::ApplyPartner(ProfileStore& profile) {
     return TakePartnerFolders(profile);
 }
 
-void AS2Receiver::UndoLastPartner() {
-    const auto putBack = [](auto& before, auto& value) {
-        if (before) {
-            value = std::move(*before);
-            before.reset();
+// What the profile has changed for what was there before, and back.
+void AS2Receiver::ExchangePartnerSettings() {
+    const auto exchange = [](auto& other, auto& value) {
+        if (other) {
+            std::swap(*other, value);
         }
     };
-    putBack(beforeProfile_.incomingDirectory, options_.incomingDirectory);
-    putBack(beforeProfile_.logDirectory, log.directoryTemplate);
-    putBack(beforeProfile_.acceptAnyServerCert, options_.acceptAnyServerCert);
-    for (int index : {0, 1}) {
-        certificates_.SignerAt(index).DropProfile();  // a handler leaves the next message its own
-        certificates_.VerifierAt(index).DropProfile();
+    exchange(beforeProfile_.incomingDirectory, options_.incomingDirectory);
+    exchange(beforeProfile_.logDirectory, log.directoryTemplate);
+    exchange(beforeProfile_.acceptAnyServerCert, options_.acceptAnyServerCert);
+}
+
+void AS2Receiver::UndoLastPartner() {
+    ExchangePartnerSettings();
+    PartnerSettings last = std::exchange(beforeProfile_, {});
+    if (!certificates_.asksForSigner) {
+        hiddenProfile_.reset();
+    } else if (!hiddenProfile_) {
+        hiddenProfile_ = std::move(last);
     }
-    certificates_.partner.DropProfile();
+    certificates_.DropProfile();
+}
+
+// The one that a handler has applied was for its message alone.
+void AS2Receiver::ShowHiddenProfile() {
+    if (hiddenProfile_) {
+        ExchangePartnerSettings();
+        beforeProfile_ = std::move(*hiddenProfile_);
+        hiddenProfile_.reset();
+        ExchangePartnerSettings();
+    }
 }
 
 int AS2Receiver::TakePartnerCertificates(ProfileStore& profile) {
@@ -118,7 +134,7 @@ int AS2Receiver::TakePartnerCertificates(ProfileStore& profile) {
     if (!role || profile.LoadCertificate(*role, GetCodePage()) != 0) {
         return 0;
     }
-    CertificateSlot& slot = certificates_.partner;
+    CertificateSlot& slot = PartnerCertificate();
     return ReportResultOf(*this, slot, slot.TakeFromProfile(profile.Certificate(*role)));
 }
 

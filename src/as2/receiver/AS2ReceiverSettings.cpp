@@ -170,7 +170,7 @@ const SettingTable& AS2Receiver::GetSettingTable() const {
 
 int AS2Receiver::ConfigAcceptAnyServerCert(const ConfigSetting& request, ByteString& reply) {
     if (!request.isQuery) {
-        beforeProfile_.acceptAnyServerCert.reset();
+        KeepWritten(&PartnerSettings::acceptAnyServerCert);
     }
     return ConfigFlag(options_.acceptAnyServerCert, request, reply);
 }

@@ -1,13 +1,12 @@
 #include "as2/receiver/ReceiverCertificates.h"
 
-CertificateSlot& ReceiverCertificates::SignerAt(int type) {
-    const int index = type == 1 ? 1 : 0;
+CertificateSlot& ReceiverCertificates::PartnersAt(int index) {
     if (asksForSigner && !chosen[index]) {
         auto copy = std::make_unique<CertificateSlot>();
-        (void)copy->CopyFrom(signers[index]);  // else the handler starts from none
+        (void)copy->CopyFrom(ofPartner[index]);  // else the handler starts from none
         chosen[index] = std::move(copy);
     }
-    return asksForSigner ? *chosen[index] : signers[index];
+    return asksForSigner ? *chosen[index] : ofPartner[index];
 }
 
 bool ReceiverCertificates::NameTheSigner() {
@@ -26,8 +25,22 @@ void ReceiverCertificates::EndChoice() {
     for (int index = 0; index < std::ssize(chosen); ++index) {
         const auto choice = std::exchange(chosen[index], nullptr);
         const ByteString der = choice ? read(*choice) : ByteString();
-        if (!der.IsEmpty() && !der.Equals(read(signers[index]))) {
-            (void)signers[index].ShowSigner(der.View());  // nothing depends on it
+        if (!der.IsEmpty() && !der.Equals(read(ofPartner[index]))) {
+            (void)ofPartner[index].ShowSigner(der.View());  // nothing depends on it
         }
+    }
+}
+
+void ReceiverCertificates::ForgetChoice() {
+    for (int index = 0; index < std::ssize(chosen); ++index) {
+        chosen[index].reset();
+        ofPartner[index].ForgetSigner();
+    }
+}
+
+void ReceiverCertificates::DropProfile() {
+    for (int index = 0; index < std::ssize(chosen); ++index) {
+        PartnersAt(index).DropProfile();  // a handler leaves the next message its own
+        VerifierAt(index).DropProfile();
     }
 }

@@ -15,15 +15,19 @@ struct ReceiverCertificates {
 
     // Any other number means the first.
     CertificateSlot& OwnAt(int type) { return own[type > 0 && type < std::ssize(own) ? type : 0]; }
-    CertificateSlot& SignerAt(int type);
+    CertificateSlot& SignerAt(int type) { return PartnersAt(type == 1 ? 1 : 0); }
+    CertificateSlot& PartnersAt(int index);
     // What verifies the present message.
     CertificateSlot& VerifierAt(int index) {
-        return chosen[index] ? *chosen[index] : signers[index];
+        return chosen[index] ? *chosen[index] : ofPartner[index];
     }
     // Whether one of them is for signatures, and so asks for them.
     bool NameTheSigner();
     // Behind its message a choice only shows, until the next request.
     void EndChoice();
+    void ForgetChoice();
+    // Those of the last partner's profile.
+    void DropProfile();
     // Of the longer one.
     int DecryptionKeyBits() const {
         return std::max(own[kDecrypting].Selection().GetKeyBits(),
@@ -36,11 +40,12 @@ struct ReceiverCertificates {
     CertificateSlot own[3]{CertificateSlot(kNeedsKey), CertificateSlot(kNeedsKey),
                            CertificateSlot(kNeedsKey)};
     CertificateSlot secondDecrypting;
-    CertificateSlot signers[2];
+    // Two that verify his signatures, and one that is only kept.
+    static constexpr int kKept = 2;
+    CertificateSlot ofPartner[kKept + 1];
     // What a handler chooses when it is asked for the signer holds for that message alone.
     bool asksForSigner = false;
-    std::unique_ptr<CertificateSlot> chosen[2];
-    CertificateSlot partner;  // only kept
+    std::unique_ptr<CertificateSlot> chosen[kKept + 1];
 
 private:
     static Verdict Load(std::initializer_list<CertificateSlot*> slots) {

@@ -223,6 +223,84 @@ TEST(RequestsTest, APlainMessageFollowsASignedOne) {
     }
 }
 
+// The next request finds what it would find in a new instance whose host has done the same.
+TEST(RequestsTest, WhatAHandlerAppliesIsForItsMessageAlone) {
+    using Step = std::function<int(ReceiverHost&)>;
+    const TempFolder folder;
+    std::filesystem::create_directories(
+        folder.At("b/Incoming"));  // shown with a slash from then on
+    const partner::Message order = partner::Make("signed", {"layers=sign"});
+    const auto applying = [&](const char* name, const std::string& fields) {
+        return [=, &folder](ReceiverHost& receiver) {
+            return receiver.Call(RECEIVER(DO_APPLY_PARTNER_PROFILE),
+                                 Profile("PartnerInfo", folder.Path(), name, fields));
+        };
+    };
+    const Step nothing = [](ReceiverHost&) { return 0; };
+    const Step known =
+        applying("a", Certificate("Signing", "partner.crt") + Certificate("SSL", "partner.crt"));
+    const Step choices[] = {known, applying("broken", Certificate("Signing", "missing.crt")),
+                            applying("damaged", "<"), [&](ReceiverHost& receiver) {
+                                receiver.Config("InSitu-Request-Dir=somewhere");
+                                const int code = known(receiver);
+                                receiver.Config("InSitu-Request-Dir=");
+                                return code;
+                            }};
+    const Step anotherPartner = applying("b", Certificate("Encryption", "stranger.crt"));
+    const struct {
+        Step step;
+        std::vector<int> events;  // 0: behind the message
+    } hosts[] = {
+        {nothing, {0}},
+        {anotherPartner, {RECEIVER(ON_EDI_DATA_INFO), 0}},
+        {applying("damaged", "<"), {RECEIVER(ON_EDI_DATA_INFO), 0}},
+        {[&](ReceiverHost& receiver) {
+             receiver.Config("AcceptAnyServerCert=True");
+             receiver.Set(RECEIVER(LOG_DIRECTORY), folder.At("logs"));
+             return receiver.Set(RECEIVER(INCOMING_DIRECTORY), folder.At("later"));
+         },
+         {RECEIVER(ON_SIGNER_CERT_INFO), RECEIVER(ON_EDI_DATA_INFO), 0}},
+    };
+    const auto find = [&](const Step& first, const Step& later, int event, const Step* choose) {
+        ReceiverHost receiver("", false);
+        receiver.Set(RECEIVER(INCOMING_DIRECTORY), folder.At("host"));
+        first(receiver);
+        if (choose != nullptr) {
+            receiver.handler = [&](int raised, void**) {
+                if (raised == RECEIVER(ON_SIGNER_CERT_INFO)) {
+                    (*choose)(receiver);
+                }
+                return raised == event ? later(receiver) : 0;
+            };
+            receiver.Process(order);
+            receiver.handler = {};
+        }
+        if (event == 0) {
+            later(receiver);
+        }
+        EXPECT_EQ(receiver.Process(PlainRequest("from anybody")), 0) << receiver.LastError();
+        const std::filesystem::path file = receiver.Text(RECEIVER(EDI_FILE));
+        std::string found = file.parent_path().string() + receiver.Config("AcceptAnyServerCert");
+        for (const int id : {RECEIVER(INCOMING_DIRECTORY), RECEIVER(LOG_DIRECTORY),
+                             RECEIVER(SIGNER_CERT_SUBJECT), RECEIVER(PARTNER_CERT_SUBJECT)}) {
+            found += " " + receiver.Text(id);
+        }
+        return found;
+    };
+    for (const Step& first : {nothing, anotherPartner}) {
+        for (const auto& [later, events] : hosts) {
+            const std::string expected = find(first, later, 0, nullptr);
+            for (const int event : events) {
+                for (const Step& choose : choices) {
+                    EXPECT_EQ(find(first, later, event, &choose), expected)
+                        << event << " " << &choose - choices;
+                }
+            }
+        }
+    }
+    EXPECT_FALSE(FilesIn(folder.At("a/Incoming")).empty());
+}
+
 TEST(RequestsTest, InSituNoCertificateComesFromAProfile) {
     ReceiverHost receiver;
     receiver.Config("InSitu-Request-Dir=somewhere");
