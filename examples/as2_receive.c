@@ -27,6 +27,16 @@ static int Call(int method, const void* argument) {
     return QuorvelEDI_AS2Receiver_Do(receiver, method, 1, arguments, lengths, NULL);
 }
 
+/* Why an encrypted message was refused stands only here and in the log. Never tell the sender. */
+static int OnEvent(void* parameter, int event, int count, void* values[], int lengths[]) {
+    (void)parameter, (void)count, (void)lengths;
+    if (event == QUORVELEDI_AS2RECEIVER_ON_ERROR) {
+        fprintf(stderr, "error event %d: %s\n", QUORVELEDI_TO_INT(values[0]),
+                (const char*)values[1]);
+    }
+    return 0;
+}
+
 static int ApplyProfile(const char* name) {
     void* arguments[2] = {(void*)name};
     int lengths[2] = {0};
@@ -183,7 +193,7 @@ int main(int count, char* arguments[]) {
         return 2;
     }
     profiles = QuorvelEDI_AS2ProfileMgr_Create(NULL, NULL, NULL, 0);
-    receiver = QuorvelEDI_AS2Receiver_Create(NULL, NULL, NULL, 0);
+    receiver = QuorvelEDI_AS2Receiver_Create(OnEvent, NULL, NULL, 0);
     QuorvelEDI_AS2ProfileMgr_Set(profiles, QUORVELEDI_AS2PROFILEMGR_DATA_DIR, 0, arguments[1], 0);
     Call(QUORVELEDI_AS2RECEIVER_DO_CONFIG, "RequireSign=True");
     Call(QUORVELEDI_AS2RECEIVER_DO_CONFIG, "DetectDuplicates=True");

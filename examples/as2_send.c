@@ -1,6 +1,7 @@
-/* usage: as2_send DATA_DIR PARTNER FILE
+/* usage: as2_send DATA_DIR PARTNER FILE [MESSAGE_ID]
    Sends the file to a partner of the profile tree, protected as that profile says, and prints the
-   verdict on the receipt. */
+   verdict on the receipt. After a failure it prints the id of the message: the partner may have it,
+   and only with the same id he won't store it twice. */
 #include <quorveledi.h>
 #include <stdio.h>
 
@@ -48,21 +49,29 @@ static void PrintVerdict(void* sender) {
 }
 
 int main(int count, char* arguments[]) {
-    if (count != 4) {
-        fputs("usage: as2_send DATA_DIR PARTNER FILE\n", stderr);
+    if (count < 4 || count > 5) {
+        fputs("usage: as2_send DATA_DIR PARTNER FILE [MESSAGE_ID]\n", stderr);
         return 2;
     }
     void* profiles = QuorvelEDI_AS2ProfileMgr_Create(NULL, NULL, NULL, 0);
     void* sender = QuorvelEDI_AS2Sender_Create(NULL, NULL, NULL, 0);
     QuorvelEDI_AS2Sender_Set(sender, QUORVELEDI_AS2SENDER_EDI_INPUT_FILE, 0, arguments[3], 0);
+    if (count == 5) {
+        QuorvelEDI_AS2Sender_Set(sender, QUORVELEDI_AS2SENDER_MESSAGE_ID, 0, arguments[4], 0);
+    }
     const int code = QuorvelEDI_AS2ProfileMgr_Set(profiles, QUORVELEDI_AS2PROFILEMGR_DATA_DIR, 0,
                                                   arguments[1], 0);
-    const int failed = Report(code, QuorvelEDI_AS2ProfileMgr_GetLastError(profiles)) ||
-                       LoadProfile(sender, profiles, "self") ||
-                       LoadProfile(sender, profiles, arguments[2]) ||
-                       Call(sender, QUORVELEDI_AS2SENDER_DO_POST, NULL);
+    int failed = Report(code, QuorvelEDI_AS2ProfileMgr_GetLastError(profiles)) ||
+                 LoadProfile(sender, profiles, "self") ||
+                 LoadProfile(sender, profiles, arguments[2]);
     if (!failed) {
-        PrintVerdict(sender);
+        failed = Call(sender, QUORVELEDI_AS2SENDER_DO_POST, NULL) != 0;
+        if (failed) {
+            fprintf(stderr, "to send it again, add its id: %s\n",
+                    Text(sender, QUORVELEDI_AS2SENDER_MESSAGE_ID));
+        } else {
+            PrintVerdict(sender);
+        }
     }
     QuorvelEDI_AS2Sender_Destroy(sender);
     QuorvelEDI_AS2ProfileMgr_Destroy(profiles);

@@ -53,6 +53,7 @@ TEST(ExamplesTest, TheReceiverServesOnlyPartnersWhoSign) {
         {{"layers=sign", "from=strict"}, "200", "processed/Error"},
         {{"layers=sign", "name=next.edi"}, "200", "; processed\r\n"},  // need not be encrypted
         {{"layers="}, "200", "processed/Error"},
+        {{"layers=sign,encrypt", "signer=stranger"}, "200", "decryption-failed"},
         {{"layers=sign", "from=SeLf"}, "403", ""},
         {{"layers=sign", "from=../partner"}, "403", ""},
         {{"layers=sign", "from=nameless"}, "500", ""},  // once confirmed, and kept nowhere
@@ -63,6 +64,7 @@ TEST(ExamplesTest, TheReceiverServesOnlyPartnersWhoSign) {
         EXPECT_EQ(reply["status"], status) << options.back();
         EXPECT_PRED2(Has, reply.body, disposition);
     }
+    EXPECT_PRED2(Has, host.Log(), "error event 196: ");
     EXPECT_EQ(FilesIn(host.Folder().At("partner/Incoming")),
               (Files{{"next.edi", "order"}, {"order.edi", "order"}}));
 }

@@ -222,18 +222,28 @@ TEST_F(ProfilesTest, TheExampleSignsWithPfxBytesFromASavedProfile) {
     for (const int flag : {MANAGER(OPTION_SIGN), MANAGER(OPTION_ENCRYPT), MANAGER(REQUEST_MDN)}) {
         other.SetNumber(flag, 1);
     }
-    const auto send = [&](const partner::Options& options) {
+    const auto send = [&](const partner::Options& options, const std::vector<std::string>& id) {
         other.Set(MANAGER(URL), partner_.Url(options));
         EXPECT_EQ(other.Call(MANAGER(DO_SAVE_PROFILE), "partner"), 0);
-        return peers::Run({{AS2_SEND, folder_.At("data"), "partner", folder_.Put("order", "ISA")}});
+        std::vector<std::string> command{AS2_SEND, folder_.At("data"), "partner",
+                                         folder_.Put("order", "ISA")};
+        command.insert(command.end(), id.begin(), id.end());
+        return peers::Run({command});
     };
-    peers::Result result = send({});
+    peers::Result result = send({}, {});
     EXPECT_EQ(result.exitCode, 0) << result.errors;
     EXPECT_TRUE(Has(result.output, "verified: signed by CN=partner")) << result.output;
     EXPECT_EQ(partner_.Request()["layers"] + " " + partner_.Part(), "sign,encrypt ISA");
-    result = send({"signer=twin"});
+    result = send({"signer=twin"}, {});
     EXPECT_EQ(result.exitCode, 1);
     EXPECT_TRUE(Has(result.errors, "error 532"));
+    // The partner has the order, and knows it by the id that the example prints.
+    const std::string id = partner_.Request()["id"];
+    const std::size_t at = result.errors.rfind(' ') + 1;
+    const std::string printed = result.errors.substr(at, result.errors.find('\n', at) - at);
+    EXPECT_EQ("<" + printed + ">", id);
+    EXPECT_EQ(send({}, {printed}).exitCode, 0);
+    EXPECT_EQ(partner_.Request()["id"], id);
 }
 
 }  // namespace
