@@ -382,10 +382,11 @@ int SshTransport::DispatchToChannel(std::string_view payload) {
     }
 }
 
-// Whole messages count, so the window is used up here a little before it is at the server.
+// Opens the window again when half of it is used up: some servers, once they have nothing left of
+// it, wait without reading. Whole messages count, which is a little more than the server counts.
 int SshTransport::UseLocalWindow(SshChannel& channel, std::size_t count) {
     channel.localWindow -= static_cast<std::int64_t>(count);
-    if (channel.localWindow > 0 || !channel.IsOpen()) {
+    if (channel.localWindow > settings_.maxWindowSize / 2 || !channel.IsOpen()) {
         return 0;
     }
     const std::int64_t amount =

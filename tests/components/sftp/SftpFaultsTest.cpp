@@ -20,6 +20,12 @@ TEST_F(SftpFaultsTest, ShortAndReorderedAnswersGiveTheRightFile) {
     host.ExpectRoundTrip(150000, "estimated");  // is shorter than the server says, each time
 }
 
+TEST_F(SftpFaultsTest, TheWindowOpensAgainBeforeItIsUsedUp) {
+    SftpHost host(server_);
+    host.AskForFaults("impatient");
+    host.ExpectRoundTrip(5 << 20);
+}
+
 TEST_F(SftpFaultsTest, AFailedTransferSaysSo) {
     const struct {
         int method;

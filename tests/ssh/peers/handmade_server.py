@@ -251,11 +251,17 @@ class Connection(socketserver.StreamRequestHandler):
             elif kind == 50:
                 self.authenticate(payload)
             elif kind == 90:
+                fields.text()
+                fields.number()
+                self.window = fields.number()
                 self.send(b"\x5c" + u32(0) + u32(1) + text("") + text("") if self.has("no-channel")
                           else b"\x5b" + u32(0) + u32(5) + u32(2**31) + u32(32768))
             elif kind == 98:
                 refuses = self.has("shell-only") and b"subsystem" in payload
                 self.send(bytes([100 if refuses else 99]) + u32(0))
+            elif kind == 93:
+                fields.number()
+                self.window += fields.number()
             elif kind == 94:
                 fields.number()
                 sftp.feed(fields.text())
@@ -284,6 +290,9 @@ class Sftp:
         self.connection, self.input, self.held = connection, b"", []
 
     def send(self, data):
+        self.connection.window -= len(data)
+        if self.connection.has("impatient") and self.connection.window <= 0:
+            raise ConnectionError()  # others wait for ever, since they don't read meanwhile
         cuts = [0, 2, *range(7, len(data), 30000), len(data)]  # also through length and id
         self.connection.send(*[b"\x5e" + u32(0) + text(data[start:end])
                                for start, end in zip(cuts, cuts[1:])])
