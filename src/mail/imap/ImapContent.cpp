@@ -238,7 +238,8 @@ int IMAP::TakeContent(const LineCutter::Piece& piece, std::int64_t count, std::i
 int IMAP::ReceiveHeaderLine(std::int64_t count, std::int64_t total) {
     const std::string_view bytes = headerText_.View().substr(fetch_.headerLineStart);
     fetch_.headerLineStart += bytes.size();
-    ByteString line(bytes.substr(0, bytes.size() - (bytes.ends_with("\r\n") ? 2 : 0)));
+    const std::size_t endLength = bytes.ends_with("\r\n") ? 2 : bytes.ends_with('\n') ? 1 : 0;
+    ByteString line(bytes.substr(0, bytes.size() - endLength));
     Trace(mail_events::kReceived, line.View());
     const char* value = line.SplitHeaderLine();
     RETURN_IF_ERROR(headers_.AddLine(line.Data(), ViewOf(value)));

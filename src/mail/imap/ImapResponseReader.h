@@ -45,7 +45,7 @@ private:
     bool CarriesData() const;
 
     LineCutter lines_{kLargestResponse};
-    LineCutter literalLines_{kLongestLiteralPiece};
+    LineCutter literalLines_{kLongestLiteralPiece, LineCutter::LineEnd::AlsoLoneLf};
     std::string response_;
     std::string_view line_;
     LineCutter::Piece piece_;

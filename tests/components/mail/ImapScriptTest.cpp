@@ -312,6 +312,10 @@ TEST(ImapScriptTest, AFooterBehindBase64IsDropped) {
     const std::string line = Repeat("QUJD", 19) + "\r\n", abc = Repeat("ABC", 19);
     const std::string footer = "____\r\nlist@example.test: see here\r\n";
     const std::string damaged = "26 Invalid character in base64 data.";
+    const auto unixLines = [](std::string text) {
+        std::erase(text, '\r');
+        return text;
+    };
     const struct {
         std::string body, outcome;  // the decoded text, or the error
         int endByte = 0;
@@ -319,6 +323,9 @@ TEST(ImapScriptTest, AFooterBehindBase64IsDropped) {
         {"QQ==\r\n" + footer, "A"},
         {line + "QUJD\r\n" + footer, abc + "ABC"},
         {line + "\r\n" + footer, abc},
+        // Some servers pass on the lines as they are stored.
+        {unixLines(line + "QUJD\r\n" + footer), abc + "ABC"},
+        {unixLines(Repeat(line, 3000)), Repeat(abc, 3000)},
         {"QQ==\r\nQUJD\r\nQg==", "AABCB"},  // some writers close each piece
         {line + "QU*D" + line, damaged},
         {line + "QUJDQ", damaged},         // cut
@@ -340,6 +347,16 @@ TEST(ImapScriptTest, AFooterBehindBase64IsDropped) {
         const std::string outcome = imap.Try(IMAP_(DO_FETCH_MESSAGE_PART), "1");
         EXPECT_EQ(outcome == "0" ? imap.Message() : outcome, c.outcome) << c.body;
     }
+}
+
+TEST(ImapScriptTest, HeadersMayEndTheirLinesWithALoneLf) {
+    const Dialogue server =
+        Dialogue::Imap({{"HEADER", "* 1 FETCH (RFC822.HEADER " + Literal("A: 1\nB: 2\n 3\n\n") +
+                                       ")\r\n$ OK\r\n"}});
+    ImapHost imap(server.Port());
+    ASSERT_EQ(imap.Select(), "0");
+    EXPECT_EQ(imap.Try(IMAP_(DO_FETCH_MESSAGE_HEADERS)), "0");
+    EXPECT_EQ(imap.Text(IMAP_(MESSAGE_HEADERS_STRING)), "A: 1\r\nB: 2 3\r\n");
 }
 
 TEST(ImapScriptTest, AnEmptyLineEndsTheHeadersInAFile) {
