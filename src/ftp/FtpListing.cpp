@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cmath>
 
 #include "runtime/text/TextHelpers.h"
 
@@ -32,10 +33,23 @@ bool IsNumber(std::string_view word) {
     return !word.empty() && std::ranges::all_of(word, IsAsciiDigit);
 }
 
+// "1,234" is exact. "1.2K" is rounded, and may have either point.
 std::int64_t SizeOf(std::string_view word) {
-    std::int64_t size = 0;
-    std::from_chars(word.data(), word.data() + word.size(), size);
-    return size;
+    constexpr std::string_view kUnits = "KMGTP";
+    const bool isSize = !word.empty() && IsAsciiDigit(word[0]);
+    const std::size_t unit = isSize ? kUnits.find(ToUpperAscii(word.back())) : word.npos;
+    std::string digits(word);
+    if (unit == word.npos) {
+        std::erase_if(digits, [](char c) { return c == ',' || c == '.'; });
+        std::int64_t size = 0;
+        std::from_chars(digits.data(), digits.data() + digits.size(), size);
+        return size;
+    }
+    std::ranges::replace(digits, ',', '.');
+    double size = 0;
+    std::from_chars(digits.data(), digits.data() + digits.size(), size, std::chars_format::fixed);
+    size = std::ldexp(size, 10 * (static_cast<int>(unit) + 1));
+    return size < 0x1p63 ? static_cast<std::int64_t>(size) : INT64_MAX;
 }
 
 bool StartsWithNoCase(std::string_view line, std::string_view prefix) {
