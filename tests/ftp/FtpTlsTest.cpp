@@ -91,6 +91,27 @@ TEST_P(FtpTlsTest, ShowsItsCertificateOnEveryConnection) {
     EXPECT_NE(ftp.Upload("f", "x"), "0");
 }
 
+// The server asks for a certificate, and needs none.
+TEST_P(FtpTlsTest, EmptyCertificatePropertiesNameNone) {
+    ASSERT_TRUE(server_.Start(Vsftpd()));
+    constexpr int kPfxFile = 2;
+    FtpHost& ftp = Client(kExplicit);
+    ftp.SetNumber(FTP_ID(SSL_CERT_STORE_TYPE), kPfxFile);
+    ftp.SetBytes(FTP_ID(SSL_CERT_STORE), "");
+    ftp.Set(FTP_ID(SSL_CERT_STORE_PASSWORD), "");
+    EXPECT_EQ(ftp.Set(FTP_ID(SSL_CERT_SUBJECT), ""), 271);
+    ExpectTransfers(ftp);
+}
+
+TEST_P(FtpTlsTest, DataConnectionsAlsoGoWithoutACertificateThatCannotServe) {
+    ASSERT_TRUE(server_.Start(Vsftpd("ssl_request_cert=NO\n")));
+    constexpr int kPemKeyFile = 6;
+    FtpHost& ftp = Client(kExplicit);
+    ftp.SetNumber(FTP_ID(SSL_CERT_STORE_TYPE), kPemKeyFile);
+    ftp.SetBytes(FTP_ID(SSL_CERT_STORE), TEST_DATA "/tls/root.pem");  // without its key
+    ExpectTransfers(ftp);
+}
+
 TEST_P(FtpTlsTest, AHandlerMayChooseTheLoginForTheServerThatItSees) {
     ASSERT_TRUE(server_.Start(Vsftpd()));
     FtpHost& ftp = Client(kExplicit);

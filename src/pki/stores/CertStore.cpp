@@ -102,7 +102,11 @@ int CertStore::CheckStoreType(StoreType requested) {
 
 int CertStore::SelectBySubject(std::string_view subject, ByteString* trace) {
     const bool takesAny = subject.empty();
-    return choice_.Note(FindBySubject(subject, trace), *this, takesAny);
+    const int code = choice_.Note(FindBySubject(subject, trace), *this, takesAny);
+    if (takesAny && store_.IsEmpty()) {
+        choice_.ForgetFailure();  // nothing is named: there is no certificate
+    }
+    return code;
 }
 
 int CertStore::FindBySubject(std::string_view subject, ByteString* trace) {

@@ -210,13 +210,14 @@ TEST_P(TlsSocketTest, AClientsCertificateIsMissedOnlyByAServerThatAsks) {
     const struct {
         StoreType type;
         std::string store;
-    } kCases[] = {{StoreType::PfxFile, ""},
+    } kCases[] = {{StoreType::PfxFile, ""},  // names nothing
                   {StoreType::PfxFile, "/none/client.pfx"},
                   {StoreType::PemFile, TlsDataPath("root")}};  // without its key
     for (const bool asks : {false, true}) {
         SecureListener listener(GetParam());
         listener.SetSSLAuthenticateClients(asks);
         const int port = listener.Start();
+        const int reachedWithoutAny = SecureClient(GetParam()).Reach(port);
         for (const auto& [type, store] : kCases) {
             SCOPED_TRACE(store);
             SecureClient client(GetParam());
@@ -224,6 +225,10 @@ TEST_P(TlsSocketTest, AClientsCertificateIsMissedOnlyByAServerThatAsks) {
             ASSERT_EQ(client.SetSSLCertStore(store), 0);
             const int code = client.SetSSLCertSubject("");
             const int reached = client.Reach(port);
+            if (store.empty()) {
+                EXPECT_EQ(reached, reachedWithoutAny);
+                continue;
+            }
             EXPECT_EQ(reached == 0, !asks) << client.LastErrorText();
             EXPECT_TRUE(!asks || code == 0 || reached == code) << reached;
         }
