@@ -147,8 +147,10 @@ int ReadBlock(PemScanner& scanner, std::string_view beginLine, PemBlock& block,
     if (scanner.AtEnd()) {
         return -1;
     }
-    if (DecodeBody(body, block.body) != 0) {
-        return Refuse("Failed to Base64 decode body: ", *tag, body, errorText);
+    if (const int code = DecodeBody(body, block.body); code != 0) {
+        return code == kOutOfMemory.code
+                   ? code
+                   : Refuse("Failed to Base64 decode body: ", *tag, body, errorText);
     }
     const std::string_view endLine = scanner.TakeLine();
     return ArmourTag(endLine, dashes, "END ") == tag
@@ -199,9 +201,15 @@ int ParsePemBlocks(std::string_view text, std::deque<PemBlock>& blocks, ByteStri
     for (PemScanner scanner(text); !scanner.AtEnd();) {
         std::string_view line = scanner.TakeLine();
         line.remove_prefix(line.starts_with(kByteOrderMark) ? kByteOrderMark.size() : 0);
-        if (line.starts_with("----") && line.ends_with("----") &&
-            ReadBlock(scanner, line, blocks.emplace_back(), errorText) != 0) {
+        if (!line.starts_with("----") || !line.ends_with("----")) {
+            continue;
+        }
+        if (const int code = ReadBlock(scanner, line, blocks.emplace_back(), errorText);
+            code != 0) {
             blocks.pop_back();
+            if (code == kOutOfMemory.code) {
+                return code;
+            }
             break;
         }
     }

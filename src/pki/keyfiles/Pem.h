@@ -29,7 +29,7 @@ bool HoldsCertificate(const PemBlock& block);
                                       ByteString& out);
 
 // Reads blocks up to the first malformed one, which `errorText` describes. Text between blocks is
-// passed over. -1 when no block was complete.
+// passed over. -1 when no block was complete, and 200 when memory runs out.
 [[nodiscard]] int ParsePemBlocks(std::string_view text, std::deque<PemBlock>& blocks,
                                  ByteString& errorText);
 // Appends name, value, name, value and so on.

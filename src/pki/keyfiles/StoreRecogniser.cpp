@@ -208,8 +208,9 @@ int StoreRecogniser::Fail(const Failure& failure) {
 int StoreRecogniser::Recognise(std::string_view content) {
     std::deque<PemBlock> blocks;
     ByteString pemError;
-    if (!IsOneSequence(content) && ParsePemBlocks(content, blocks, pemError) == 0) {
-        return ReadBlocks(blocks, content);
+    const int code = IsOneSequence(content) ? -1 : ParsePemBlocks(content, blocks, pemError);
+    if (code == 0 || code == kOutOfMemory.code) {
+        return code == 0 ? ReadBlocks(blocks, content) : code;
     }
     if (!IsBase64Content(content)) {
         return ReadOtherFormats(content);
