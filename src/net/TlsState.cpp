@@ -1,5 +1,7 @@
 #include "net/TlsState.h"
 
+#include <new>
+
 #include "net/tls/TlsSettingLists.h"
 #include "net/tls/engine/TlsEngine.h"
 #include "net/tls/platform/AlgorithmList.h"
@@ -9,7 +11,8 @@
 namespace {
 
 // Null without a certificate. A key that is missing or unusable leaves the identity without one,
-// which each engine refuses in its own way.
+// which each engine refuses in its own way. Where only memory was missing nothing is made, since
+// the identity is kept.
 TlsIdentityPtr MakeIdentity(CertStore& selection, std::string_view furtherIssuers) {
     if (selection.GetPlatformCertificate() == nullptr) {
         return nullptr;
@@ -21,7 +24,11 @@ TlsIdentityPtr MakeIdentity(CertStore& selection, std::string_view furtherIssuer
     }
     TlsIdentityPtr identity;
     const auto makeWith = [&](const KeyMaterial& key) {
-        return TlsIdentity::Make(chain.certificates, isChainMissing, key, identity) == 0;
+        const int code = TlsIdentity::Make(chain.certificates, isChainMissing, key, identity);
+        if (code == kOutOfMemory.code) {
+            throw std::bad_alloc();
+        }
+        return code == 0;
     };
     const bool isMade = (selection.HasKeyPrivatePart() && makeWith(*selection.GetSelectedKey())) ||
                         makeWith(KeyMaterial());
@@ -77,6 +84,7 @@ int TlsState::SelectIdentity(CertStore& selection, const TlsSettings& settings) 
     const PlatformCertificatePtr selected = selection.GetPlatformCertificate();
     if (selected != selected_ || settings.caCerts != furtherIssuers_ || code != selectionCode_) {
         Replace(MakeIdentity(selection, settings.caCerts), credentials_);
+        refused_ = nullptr;
         selectionCode_ = code;
         selected_ = selected;
         furtherIssuers_ = settings.caCerts;
@@ -84,15 +92,13 @@ int TlsState::SelectIdentity(CertStore& selection, const TlsSettings& settings) 
     return code;
 }
 
-bool TlsState::SetIdentityAside(int code, std::string_view text) {
-    if (identity_ != nullptr && identity_->failure == code && identity_->failureText == text) {
-        return false;
+void TlsState::SetIdentityAside(int code, std::string_view text) {
+    if (identity_ == nullptr || identity_->failure != code || identity_->failureText != text) {
+        auto missing = std::make_shared<TlsIdentity>();
+        missing->failure = code;
+        missing->failureText = text;
+        Replace(std::move(missing), credentials_);
     }
-    auto missing = std::make_shared<TlsIdentity>();
-    missing->failure = code;
-    missing->failureText = text;
-    Replace(std::move(missing), credentials_);
-    return true;
 }
 
 // Also whether it fails as it did for the last connection.
@@ -104,16 +110,37 @@ bool TlsState::IsSelectedAlike(CertStore& selection) const {
 }
 
 int TlsState::AcquireCredentials(TlsRole role, const TlsSettings& settings, Refusal& refusal) {
-    const SspiCredentials::Parameters parameters(role, settings, identity_);
-    if (UsesOwnEngine(settings) ||
-        (credentials_ != nullptr && credentials_->parameters == parameters &&
-         !platform::HasCryptoEnded())) {
+    const TlsIdentityPtr identity = refused_ == nullptr ? identity_ : refused_;
+    if (UsesOwnEngine(settings)) {
+        Replace(identity, credentials_);
+    } else {
+        RETURN_IF_ERROR(AcquireFor(role, settings, identity, refusal));
+    }
+    refused_ = nullptr;
+    return 0;
+}
+
+int TlsState::AcquireWithoutIdentity(const TlsSettings& settings, int code, std::string_view text,
+                                     Refusal& refusal) {
+    if (identity_ == nullptr) {
+        return code;
+    }
+    refused_ = refused_ == nullptr ? identity_ : refused_;
+    SetIdentityAside(code, text);
+    return AcquireFor(TlsRole::Client, settings, identity_, refusal);
+}
+
+int TlsState::AcquireFor(TlsRole role, const TlsSettings& settings, const TlsIdentityPtr& identity,
+                         Refusal& refusal) {
+    const SspiCredentials::Parameters parameters(role, settings, identity);
+    if (credentials_ != nullptr && credentials_->parameters == parameters &&
+        !platform::HasCryptoEnded()) {
         return 0;
     }
     SspiCredentialsPtr credentials;
-    const int code = ::AcquireCredentials(parameters, credentials, refusal.text, refusal.reason);
-    Replace(identity_, credentials);
-    return code;
+    RETURN_IF_ERROR(::AcquireCredentials(parameters, credentials, refusal.text, refusal.reason));
+    Replace(identity, credentials);
+    return 0;
 }
 
 void TlsState::AdoptTrust(const TlsSettings& settings) {

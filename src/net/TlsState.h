@@ -31,12 +31,15 @@ public:
 
     // Does nothing once the identity is borrowed. A failure leaves its text with the selection.
     [[nodiscard]] int SelectIdentity(CertStore& selection, const TlsSettings& settings);
-    // A client goes on without its certificate, until a server asks for it. False if that is so
-    // already.
-    bool SetIdentityAside(int code, std::string_view text);
+    // A client goes on without its certificate, until a server asks for it.
+    void SetIdentityAside(int code, std::string_view text);
     // On the platform path, unless those that are held still match: 270 or 273.
     [[nodiscard]] int AcquireCredentials(TlsRole role, const TlsSettings& settings,
                                          Refusal& refusal);
+    // For a client whose certificate that has just refused, with this code and text: it goes on
+    // without. The next connection tries the certificate again, which may not have been at fault.
+    [[nodiscard]] int AcquireWithoutIdentity(const TlsSettings& settings, int code,
+                                             std::string_view text, Refusal& refusal);
     // A client's session goes when it was made under other rules of trust: our own engine resumes
     // without a check.
     void AdoptTrust(const TlsSettings& settings);
@@ -69,6 +72,8 @@ private:
         return {settings.caCerts, settings.acceptedCertificate, settings.securityFlags};
     }
 
+    int AcquireFor(TlsRole role, const TlsSettings& settings, const TlsIdentityPtr& identity,
+                   Refusal& refusal);
     void Replace(TlsIdentityPtr identity, SspiCredentialsPtr credentials);
     bool IsSelectedAlike(CertStore& selection) const;
     std::string_view ServerName(std::string_view remoteHost) const {
@@ -79,6 +84,7 @@ private:
     PlatformCertificatePtr selected_;  // with the next, what the identity is made from
     std::string furtherIssuers_;
     TlsIdentityPtr identity_;
+    TlsIdentityPtr refused_;  // by libssl; the identity is then the failure that stands for it
     SspiCredentialsPtr credentials_;
     TlsSessionPtr session_;
     Trust trust_;  // under which the session was made

@@ -142,6 +142,36 @@ TEST_P(MessageJobsTest, AnMllpClientUnderTlsIsNeverHalfClosed) {
     }
 }
 
+TEST_P(MessageJobsTest, AnMllpClientShowsItsCertificateAfterAnyFailure) {
+    MllpServerHost server;
+    server.SetNumber(QUORVELEDI_MLLPSERVER_SSL_ENABLED, 1);
+    server.SetNumber(QUORVELEDI_MLLPSERVER_SSL_AUTHENTICATE_CLIENTS, 1);
+    const std::string path = TEST_DATA "/tls/p256.pem";
+    ASSERT_EQ(server.SetBytes(QUORVELEDI_MLLPSERVER_SSL_CERT_ENCODED, ReadFile(path)), 0);
+    std::string shown;
+    server.on[QUORVELEDI_MLLPSERVER_ON_SSL_CLIENT_AUTHENTICATION] = [&](void** parameters) {
+        shown = static_cast<const char*>(parameters[2]);
+        parameters[5] = QUORVELEDI_INT(1);
+    };
+    const int port = server.Listen();
+    for (FailingCalls calls(GetParam()); calls.Next();) {
+        MllpClientHost client;
+        client.SetNumber(QUORVELEDI_MLLPCLIENT_SSL_ENABLED, 1);
+        client.SetBytes(QUORVELEDI_MLLPCLIENT_SSL_ACCEPT_SERVER_CERT_ENCODED,
+                        server.Bytes(QUORVELEDI_MLLPSERVER_SSL_CERT_ENCODED));
+        constexpr int kPemKeyFile = 6;
+        client.SetNumber(QUORVELEDI_MLLPCLIENT_SSL_CERT_STORE_TYPE, kPemKeyFile);
+        client.SetBytes(QUORVELEDI_MLLPCLIENT_SSL_CERT_STORE, path);
+        client.Config("SSLCipherStrength=1000");  // a whole handshake has thousands of allocations
+        calls.Run([&] { return client.Connect(port); });
+        client.Config("SSLCipherStrength=0");
+        shown.clear();
+        SCOPED_TRACE(calls.Name());
+        EXPECT_EQ(client.Connect(port), 0) << client.LastError();
+        EXPECT_EQ(shown, "O=p256, CN=localhost");
+    }
+}
+
 INSTANTIATE_TEST_SUITE_P(Each, MessageJobsTest, testing::ValuesIn(FailingCalls::Kinds()),
                          FailingCalls::NameOf);
 

@@ -89,6 +89,25 @@ TEST_P(MllpTlsTest, AConnectGoesByWhatWasSetWhenItBegan) {
     EXPECT_NE(client.Connect(port, "localhost"), 0);
 }
 
+TEST_P(MllpTlsTest, AConnectThatFailsCostsNoLaterOneTheCertificate) {
+    server.SetNumber(QUORVELEDI_MLLPSERVER_SSL_AUTHENTICATE_CLIENTS, 1);
+    std::string shown;
+    server.on[QUORVELEDI_MLLPSERVER_ON_SSL_CLIENT_AUTHENTICATION] = [&](void** parameters) {
+        shown = static_cast<const char*>(parameters[2]);
+    };
+    constexpr int kPemKeyFile = 6;
+    client.SetNumber(QUORVELEDI_MLLPCLIENT_SSL_CERT_STORE_TYPE, kPemKeyFile);
+    client.SetBytes(QUORVELEDI_MLLPCLIENT_SSL_CERT_STORE, PathOf("rsa"));
+    const int port = server.Listen();
+    client.Config("SSLCipherStrength=1000");  // our own engine doesn't know it
+    EXPECT_EQ(client.Connect(port, "localhost"), GetParam() ? 0 : 273);
+    client.Disconnect();
+    shown.clear();
+    client.Config("SSLCipherStrength=0");
+    ASSERT_EQ(client.Connect(port, "localhost"), 0) << client.LastError();
+    EXPECT_EQ(shown, "O=rsa, CN=localhost");
+}
+
 // That is told while the connect still has use for what it began with.
 TEST(MllpTlsClientTest, AHandlerMayConnectAnewWhenLibsslRefusesTheCertificate) {
     MllpClientHost client;
