@@ -170,7 +170,7 @@ void HttpClient::CloseSocket(platform::CloseMode mode) {
         GetSocket().HasEnded() || (tls != nullptr && tls->HasPeerSentCloseNotify());
     closedByPeer_ = hasEnded && !HasUnreadInput();
     const std::size_t farewell = tls != nullptr ? kLongestTlsFarewell : 0;
-    isOutputConfirmed_ = !HasUnsentOutput() && GetSocket().UnconfirmedBytes() <= farewell;
+    isOutputConfirmed_ = GetSocket().UnconfirmedBytes() <= farewell;
     TransferClient::CloseSocket(mode);
     http2_.reset();
     connectionHasLogin_ = false;

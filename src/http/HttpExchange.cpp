@@ -121,8 +121,11 @@ void HttpExchange::Trace(std::string_view bytes) {
 }
 
 int HttpExchange::WaitUntilSent() {
+    if (client_.HasUnsentOutput()) {
+        RETURN_IF_ERROR(WaitToSend([&] { return !client_.HasUnsentOutput(); }));
+    }
     isOnItsWay_ = true;
-    return client_.HasUnsentOutput() ? WaitToSend([&] { return !client_.HasUnsentOutput(); }) : 0;
+    return 0;
 }
 
 int HttpExchange::StopUpload(int code, std::string_view text) {

@@ -129,7 +129,7 @@ private:
     bool isUnheard_ = false;
 
     bool sendsBody_ = false;
-    bool isOnItsWay_ = false;  // the whole request
+    bool isOnItsWay_ = false;  // the system has all of the request
     bool isSent_ = false;
     bool isRefused_ = false;  // the reply wants no more of the body
     std::size_t pieceSize_ = 0;

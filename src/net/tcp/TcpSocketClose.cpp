@@ -97,7 +97,10 @@ void TcpSocket::CloseAfterPeer() {
         const std::uint64_t serial = serial_;
         if (tls_ != nullptr) {
             link_.receiving = true;  // the channel's events must not come back here
-            SendCloseNotify();
+            // A failed connection takes no farewell, which would then pass for output that is lost.
+            if (GetSocket().CheckFailure() == 0) {
+                SendCloseNotify();
+            }
             code = std::shared_ptr(tls_)->channel->OnRemoteClose(code);
         }
         if (serial != serial_) {

@@ -1,7 +1,10 @@
 """The partner's web server. The query of a URL holds the options for that request."""
 import http.server
 import re
+import socket
 import ssl
+import struct
+import time
 import urllib.parse
 from pathlib import Path
 
@@ -32,6 +35,12 @@ class Handler(http.server.BaseHTTPRequestHandler):
         self.rfile.readline()
         return body
 
+    def reset(self):
+        time.sleep(0.2)  # until the system has confirmed what was read
+        self.connection.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, struct.pack("ii", 1, 0))
+        self.rfile.close()
+        self.connection.close()
+
     def do_POST(self):
         url = urllib.parse.urlsplit(self.path)
         options = dict(urllib.parse.parse_qsl(url.query, keep_blank_values=True))
@@ -59,6 +68,8 @@ class Handler(http.server.BaseHTTPRequestHandler):
         status = int(options.get("status", 200))
         if "cut" in options:
             self.close_connection = True
+            if "reset" in options:
+                self.reset()
         elif "location" in options:
             self.answer(status, Entity.of([("Location", options["location"]),
                                            ("Content-Length", 0)], b""))

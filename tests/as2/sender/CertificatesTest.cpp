@@ -144,14 +144,17 @@ TEST_F(CertificatesTest, ALoginInANewUrlIsForTheNextPartner) {
 // Our own farewell, which nobody confirms, must not pass for a part of the message.
 TEST_F(CertificatesTest, AMessageThatTheServerHasTakenIsNotPostedAgain) {
     for (const char* ownEngine : {"0", "1"}) {
-        SenderHost sender(secure_.Url());
-        Prepare(sender);
-        sender.Configure({std::string("UseInternalSecurityAPI=") + ownEngine, "KeepAlive=1"});
-        ASSERT_EQ(sender.Post(), "0");
-        const int before = secure_.PostCount();
-        sender.Set(SENDER(URL), secure_.Url({"cut=1000000"}));  // reads it all, and hangs up
-        EXPECT_PRED2(Has, sender.Post(), "10057");
-        EXPECT_EQ(secure_.PostCount(), before + 1);
+        for (const char* end : {"fin", "reset"}) {
+            SenderHost sender(secure_.Url());
+            Prepare(sender);
+            sender.Configure({std::string("UseInternalSecurityAPI=") + ownEngine, "KeepAlive=1"});
+            ASSERT_EQ(sender.Post(), "0");
+            const int before = secure_.PostCount();
+            // It reads all, and hangs up.
+            sender.Set(SENDER(URL), secure_.Url({"cut=1000000", std::string(end) + "=1"}));
+            EXPECT_PRED2(Has, sender.Post(), "10057");
+            EXPECT_EQ(secure_.PostCount(), before + 1) << end;
+        }
     }
 }
 
