@@ -10,7 +10,10 @@
 int AS2Sender::LoadProfile(const char* text) {
     // Also when memory runs out in between, no message may go to the last partner.
     const bool wasRefused = std::exchange(isPartnerRefused_, true);
-    const int code = TakeProfile(text);
+    // What a reset has left of a login is for that server alone, wherever the URL leads by now.
+    const auto moveLogin = [&] { return Choices().serverAccount.MoveTo(Choices().url); };
+    int code = TakeProfile(text);
+    code = code != 0 ? code : moveLogin();
     if (code == 0) {
         isPartnerRefused_ = wasRefused && (ownProfile_.IsEmpty() || partnerProfile_.IsEmpty());
         return 0;
@@ -18,6 +21,7 @@ int AS2Sender::LoadProfile(const char* text) {
     const std::string failure = LastErrorText();
     partnerProfile_.Wipe();
     (void)PutBackPartner();  // the first failure is the one to tell
+    (void)moveLogin();
     as2To.Clear();
     return ReportFailure(code, failure);
 }

@@ -170,6 +170,31 @@ TEST_F(ProfilesTest, ALoginInAPartnersUrlGoesToNoOther) {
     }
 }
 
+TEST_F(ProfilesTest, ALoginThatAResetHasLeftStaysWithItsServer) {
+    partner::Server other;
+    ASSERT_TRUE(other.Start());
+    const std::string urlOfOther = Field("Url", other.Url());
+    const auto load = [&](const std::string& more) {
+        return Load(Partner("p", Field("RequestMDNSigned", "0") + more));
+    };
+    const auto hasLogin = [&](partner::Server& server) {
+        EXPECT_EQ(sender_.Post(), "0");
+        return Has(server.Request().headers, "Authorization");
+    };
+    for (const bool fails : {false, true}) {
+        sender_.Set(SENDER(URL), partner_.Url());
+        ASSERT_EQ(Load(Own()) + load(urlOfOther), "00");
+        sender_.Configure({"User=a", "Password=b"});
+        ASSERT_EQ(sender_.Do(SENDER(DO_RESET)), "0");
+        ASSERT_EQ(Load(Own()) + load(urlOfOther), "00");
+        EXPECT_TRUE(hasLogin(other));
+        EXPECT_EQ(load(fails ? Field("OptionEncrypt", "true") : "") == "0", !fails);
+        sender_.Set(SENDER(AS2_FROM), "us");
+        sender_.Set(SENDER(AS2_TO), "another");
+        EXPECT_FALSE(hasLogin(partner_));
+    }
+}
+
 TEST_F(ProfilesTest, PasswordsOfTheCodePageOpenTheKeysOfAllRoles) {
     const std::string password = "Schl\xF8", pfx = folder_.At("us.pfx");
     peers::Run({{"openssl", "pkcs12", "-export", "-passout", "pass:Schlř", "-in",
