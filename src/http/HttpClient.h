@@ -104,7 +104,7 @@ public:
     KerberosClient& Kerberos() { return kerberos_; }
 
     // --- The HTTP proxy. ---
-    void SetProxyServer(std::string_view text) { choices_.proxyServer = text; }
+    void SetProxyServer(std::string_view text);
     const char* GetProxyServer() const { return choices_.proxyServer.c_str(); }
     void SetProxyPort(int port) { choices_.proxyPort = port; }
     int GetProxyPort() const { return choices_.proxyPort; }

@@ -65,6 +65,16 @@ void HttpClient::UseSystemProxy(bool on) {
     }
 }
 
+// A proxy that is named ends the search for the user's own, and takes the tunnel back that this has
+// chosen for an https URL: those have one anyway.
+void HttpClient::SetProxyServer(std::string_view text) {
+    const bool endsSearch = !text.empty() && std::exchange(choices_.usesSystemProxy, false);
+    if (endsSearch && choices_.url.IsHttps() && choices_.proxySslMode == ProxySslMode::Tunnel) {
+        choices_.proxySslMode = ProxySslMode::Automatic;
+    }
+    choices_.proxyServer = text;
+}
+
 HttpClient::Route HttpClient::ChooseRoute() {
     if (order_.proxyServer.empty() ||
         (order_.usesSystemProxy && IsSystemProxyBypassed(order_.url.host, order_.url.port,

@@ -184,6 +184,16 @@ TEST(HttpEngineTest, SystemProxyAndItsExceptions) {
     client.Set("UseWinInet=True");
     EXPECT_EQ(client.Run(HttpAction::Get, direct.Url()), "0");
 
+    // One that the host names ends it, with the tunnel that it has chosen for https.
+    ReplyServer named({kOk});
+    ASSERT_EQ(client.SetUrl("https://far.test/"), 0);
+    client.Set("UseWinInet=False");
+    client.Set("ProxyServer=127.0.0.1");
+    client.SetProxyPort(named.Port());
+    EXPECT_EQ(client.Run(HttpAction::Get, "http://far.test/b"), "0");
+    EXPECT_EQ(FirstLine(named.Request(0)), "GET http://far.test/b");
+    EXPECT_FALSE(client.GetUseSystemProxy());
+
     TestClient worker;
     worker.Set("UseWinInet=True");
     worker.Set("ProxyServer=*me*pw");

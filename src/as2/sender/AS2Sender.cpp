@@ -206,6 +206,7 @@ int AS2Sender::ResetHttpClient() {
     CertStore own;
     RETURN_IF_ERROR(own.CopyFrom(Certificates()));
     const std::string accepted = Tls().acceptedCertificate, exceptions = ProxyExceptionsList();
+    const FirewallSettings firewall = Firewall();
     const HttpOrder before = Choices();
 
     (void)DoAction(HttpAction::Reset);  // which cannot fail
@@ -219,9 +220,8 @@ int AS2Sender::ResetHttpClient() {
     choices.proxyServer = before.proxyServer;
     choices.proxyPort = before.proxyPort;
     choices.proxySslMode = before.proxySslMode;
-    if (before.usesSystemProxy) {
-        UseSystemProxy(true);
-    }
+    choices.usesSystemProxy = before.usesSystemProxy;
+    Firewall() = firewall;
     ProxyExceptionsList() = exceptions;
     Tls().acceptedCertificate = accepted;
     RETURN_IF_ERROR(Certificates().CopyFrom(own));

@@ -186,7 +186,8 @@ constexpr std::array kIdAndProxyRows{
     Property<&Sender::GetProxyAuthScheme, &Sender::SetProxyAuthScheme>(63, "ProxyAuthScheme",
                                                                        kProxyAuthSchemes),
     Property<&Sender::GetUseSystemProxy, &Sender::UseSystemProxy>(
-        64, "ProxyAutoDetect", "Takes the HTTP proxy from the environment"),
+        64, "ProxyAutoDetect",
+        "Takes the HTTP proxy from the environment, until a `ProxyServer` is written"),
     TextProperty<&Sender::GetProxyPassword, &Sender::SetProxyPassword>(
         65, "ProxyPassword", "Password for the HTTP proxy"),
     Property<&Sender::GetProxyPort, &Sender::SetProxyPort>(66, "ProxyPort",

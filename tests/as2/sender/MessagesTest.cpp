@@ -387,6 +387,13 @@ TEST(SenderPropertiesTest, CheckTheirValuesAndSurviveTheReset) {
     EXPECT_NE(sender.Bytes(SENDER(SSL_ACCEPT_SERVER_CERT_ENCODED)), "");
     EXPECT_EQ(sender.Number(SENDER(PROXY_PORT)), 3128);
     EXPECT_EQ(sender.Text(SENDER(PROXY_USER)), "me");
+
+    for (const int proxy : {SENDER(PROXY_SERVER), SENDER(FIREWALL_HOST)}) {
+        sender.SetNumber(SENDER(PROXY_AUTO_DETECT), 1);
+        sender.Set(proxy, "127.0.0.1");  // goes before what is found
+        ASSERT_EQ(sender.Do(SENDER(DO_RESET)), "0");
+        EXPECT_EQ(sender.Text(proxy), "127.0.0.1");
+    }
 }
 
 }  // namespace
