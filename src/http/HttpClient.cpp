@@ -193,6 +193,7 @@ void HttpClient::OnSend() {
 }
 
 int HttpClient::FireDataIn(std::string_view bytes, bool /*endOfLine*/) {
+    heardAt_ = platform::Ticks();
     if (exchange_ != nullptr) {
         exchange_->Receive(bytes);
         ResumeWhenAnswered();

@@ -58,6 +58,11 @@ int HttpExchange::SendBody() {
         Trace(body.PostData());
     }
     client_.sentBody_.Recycle();
+    if (mayBeUnheard_ && client_.IsSilent()) {  // the handlers have taken too long
+        isUnheard_ = true;
+        client_.CloseConnection();
+        return kUploadStopped;
+    }
     RETURN_IF_ERROR(SendNextBlock());
     while (!body.IsAtEnd()) {
         RETURN_IF_ERROR(TakeEarlyReply());

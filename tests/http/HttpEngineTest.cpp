@@ -168,6 +168,43 @@ TEST(HttpEngineTest, EarlyNtlmChallengeLetsTheUploadFinish) {
     EXPECT_EQ(server.Connections(), 1);
 }
 
+// The server may be closing it, and would confirm a message all the same. Only the answer to NTLM
+// belongs to the connection that has brought the challenge.
+TEST(HttpEngineTest, NoMessageGoesOutOnASilentConnection) {
+    const std::string challenge = Reply("401 No", "WWW-Authenticate: " + kNtlmChallenge);
+    const struct {
+        HttpAction action;
+        const char* slowEvent;  // of the second request; without one, the pause is before it
+        bool usesNtlm;
+        int connections;
+    } kCases[] = {{HttpAction::Post, "", false, 2},
+                  {HttpAction::Post, "StartTransfer", false, 2},
+                  {HttpAction::Post, "Status", true, 2},  // another login leaves the first one
+                  {HttpAction::Get, "", false, 1}};
+    for (const auto& c : kCases) {
+        SCOPED_TRACE(c.slowEvent);
+        ReplyServer server({kOk, c.usesNtlm ? challenge : kOk, kOk});
+        TestClient client;
+        client.Set("KeepAlive=True");
+        client.Set("UseSystemSSPI=False");
+        ASSERT_EQ(client.SetPostData("order"), 0);
+        ASSERT_EQ(client.Run(HttpAction::Get, server.Url()), "0");
+        bool isSlow = true;
+        const auto pauseOnce = [&](std::string_view name, auto) {
+            if (name == c.slowEvent && std::exchange(isSlow, false)) {
+                std::this_thread::sleep_for(std::chrono::milliseconds(1100));
+            }
+        };
+        pauseOnce("", 0);
+        client.onEvent = pauseOnce;
+        if (c.usesNtlm) {
+            ASSERT_EQ(client.ReapplyAuthorization(4, "me", "pw"), 0);
+        }
+        EXPECT_EQ(client.Run(c.action, server.Url()), "0");
+        EXPECT_EQ(server.Connections(), c.connections);
+    }
+}
+
 TEST(HttpEngineTest, SystemProxyAndItsExceptions) {
     ReplyServer proxy({kOk, kOk}), direct({kOk, kOk});
     const peers::ScopedVariable proxies("http_proxy", proxy.Url()),

@@ -8,6 +8,7 @@ namespace {
 constexpr Failure kFallbackForbidden{
     161, "Server does not support HTTP/2 and AllowHTTPFallback is False."};
 constexpr Failure kPlainHttp2{161, "Plaintext URLs are not supported over HTTP/2."};
+constexpr std::uint64_t kLongestSilenceMillis = 1000;
 
 }  // namespace
 
@@ -61,12 +62,20 @@ bool HttpClient::TakeIdleBytes(std::string_view bytes) {
     return http2_ != nullptr && http2_->OnDataIn(bytes) == 0;
 }
 
+bool HttpClient::IsSilent() const {
+    return platform::Ticks() - heardAt_ > kLongestSilenceMillis;
+}
+
 // After a 101 delivery is held: the connection speaks something else. Each request logs in anew,
 // which Apache refuses on a connection that has finished a login with NTLM. Under TLS the host may
-// have chosen another certificate since, or other rules for the server's.
+// have chosen another certificate since, or other rules for the server's. A message avoids a silent
+// one; but the answer to a challenge of NTLM counts nowhere else, however long a handler has taken.
 bool HttpClient::CanReuseConnection() {
     const bool isLoggingIn = server_.hasRetried || proxy_.hasRetried;
+    const bool isBound =
+        connectionHasLogin_ || !server_.challenge.empty() || !proxy_.challenge.empty();
     return IsConnected() && GetAcceptData() && (!connectionHasLogin_ || isLoggingIn) &&
+           (isBound || !HasBody() || !IsSilent()) &&
            (GetTlsChannel() == nullptr ||
             GetTlsState().IsUnchanged(ChosenCertificates(), ChosenTls())) &&
            (http2_ == nullptr || http2_->IsReusable());
