@@ -71,21 +71,31 @@ std::optional<std::string> OpenedTexts::EnterHere(const ByteString& key,
                                                   const std::string& ciphertext,
                                                   const ByteString& mic) {
     const std::lock_guard lock(mutex_);
-    const Note note{CodeOf(mic), CodeOf(key)};
-    if (const auto known = ciphertexts_.find(note.key); known != ciphertexts_.end()) {
+    std::map<Code, std::string> note{{CodeOf(key), ciphertext}};
+    if (const auto known = ciphertexts_.find(CodeOf(key)); known != ciphertexts_.end()) {
         return known->second;
     }
-    if (std::ranges::count(notes_, note.mic, &Note::mic) == kMostOfOneMic) {
-        Drop(std::ranges::find(notes_, note.mic, &Note::mic));
-    } else if (notes_.size() == kMost) {
-        Drop(notes_.begin());
+    const Code micCode = CodeOf(mic);
+    if (keys_[micCode].size() == kMostOfOneMic) {
+        DropOldest(std::ranges::find(mics_, micCode));
+    } else if (mics_.size() == kMost) {
+        DropOldest(mics_.begin());
     }
-    notes_.push_back(note);  // first, or else nothing would ever drop the other
-    ciphertexts_[note.key] = ciphertext;
+    // Nothing may be thrown once one of the three has changed.
+    std::vector<Code>& ofMic = keys_[micCode];
+    ofMic.reserve(ofMic.size() + 1);
+    mics_.push_back(micCode);
+    ofMic.push_back(note.begin()->first);
+    ciphertexts_.merge(note);
     return std::nullopt;
 }
 
-void OpenedTexts::Drop(std::deque<Note>::iterator note) {
-    ciphertexts_.erase(note->key);
-    notes_.erase(note);
+void OpenedTexts::DropOldest(std::deque<Code>::iterator ofMic) {
+    const auto keys = keys_.find(*ofMic);
+    ciphertexts_.erase(keys->second.front());
+    keys->second.erase(keys->second.begin());
+    if (keys->second.empty()) {
+        keys_.erase(keys);
+    }
+    mics_.erase(ofMic);
 }

@@ -11,6 +11,7 @@
 #include <mutex>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "as2/receiver/Refusal.h"
 #include "mime/smime/SmimeDecodeChain.h"
@@ -36,18 +37,16 @@ public:
 
 private:
     using Code = std::array<char, 16>;  // the front of a longer one
-    struct Note {
-        Code mic, key;
-    };
 
     static Code CodeOf(const ByteString& bytes);
     std::optional<std::string> EnterHere(const ByteString& key, const std::string& ciphertext,
                                          const ByteString& mic);
-    void Drop(std::deque<Note>::iterator note);
+    void DropOldest(std::deque<Code>::iterator ofMic);
 
     static const bool isFreeInChildren_;
 
     mutable std::mutex mutex_;
     std::map<Code, std::string> ciphertexts_;  // by their key
-    std::deque<Note> notes_;                   // the oldest first
+    std::map<Code, std::vector<Code>> keys_;   // by their MIC, the oldest first
+    std::deque<Code> mics_;                    // that of each key, the oldest first
 };
