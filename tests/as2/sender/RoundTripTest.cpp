@@ -33,14 +33,12 @@ protected:
         if (head.starts_with("HEAD")) {
             const Files held = FilesIn(receiver_.folder.At("restart"));
             const std::size_t size = held.empty() ? 0 : held.begin()->second.size();
-            return connection.Send("HTTP/1.1 200 OK\r\nContent-Length: " + std::to_string(size) +
-                                   "\r\n\r\n");
+            return connection.Send(kOk + std::to_string(size) + "\r\n\r\n");
         }
         received_ = std::min(body.size(), most_);
         receiver_.Process(head + body.substr(0, received_));
         const partner::Message receipt = receiver_.Receipt();
-        connection.Send("HTTP/1.1 200 OK\r\nContent-Length: " +
-                        std::to_string(receipt.body.size()) + "\r\n" + receipt.Whole());
+        connection.Send(kOk + std::to_string(receipt.body.size()) + "\r\n" + receipt.Whole());
     }
     // The receiver is the test's again afterwards.
     std::string Do(int method, const std::string& argument = "") {
@@ -50,6 +48,7 @@ protected:
         return result;
     }
 
+    static constexpr char kOk[] = "HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: ";
     static constexpr char kNtlmAnswer[] = ": NTLM TlRMTVNTUAAD";  // the third message
     static constexpr char kChallenge[] =
         "HTTP/1.1 401 No\r\nWWW-Authenticate: Digest realm=\"r\", nonce=\"n\", "
