@@ -37,9 +37,6 @@ int main(void) {
     writer = QuorvelEDI_EDIFACTWriter_Create(NULL, NULL, NULL, 0);
     QuorvelEDI_EDIFACTWriter_Set(writer, QUORVELEDI_EDIFACTWRITER_SUFFIX, 0, QUORVELEDI_INT(2), 0);
 
-    /* Syntax version 3, as named below, has no repetitions. */
-    call(QUORVELEDI_EDIFACTWRITER_DO_CONFIG, "RepetitionChar=");
-
     /* Each envelope is opened first, and then gets the elements of its header. */
     call(QUORVELEDI_EDIFACTWRITER_DO_START_INTERCHANGE, "D96A");
     composite("UNOC", "3", NULL);

@@ -94,6 +94,7 @@ int EdiTranslatorCore::SelectStandard(int id) {
 EdiDelimiters& EdiTranslatorCore::OutputDelimiters() {
     if (!delimitersBuilt_) {
         outputDelimiters_ = TableOf(EdiStandardId()).delimiters;
+        repetitionNamed_ = false;
     }
     return outputDelimiters_;
 }

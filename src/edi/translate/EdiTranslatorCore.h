@@ -137,6 +137,7 @@ private:
     EdiDelimiters outputDelimiters_;
     bool delimitersBuilt_ = false;
     bool delimitersChanged_ = false;  // by settings; those of the input then do not count
+    bool repetitionNamed_ = false;    // by its own setting
 
     RenamingRules rules_;
     int ruleIndex_ = -1;

@@ -57,9 +57,14 @@ void EdiTranslatorCore::HandOverDelimiters() {
     // Anew for each interchange: the header of the last one may have taken some away.
     EdiDelimiters delimiters =
         delimitersChanged_ ? OutputDelimiters() : writer_.Standard().Table().delimiters;
-    if (writer_.Standard().Id() == StandardId::Edifact && !delimitersChanged_ &&
-        !writer_.IncludesServiceString() && writer_.Standard().SyntaxVersion() < 4) {
-        delimiters.repetitionSeparator = '\0';  // only a UNA could name one
+    // Before syntax version 4, EDIFACT has only the repetitions that somebody wants.
+    const bool namesRepetition =
+        delimitersChanged_ &&
+        (repetitionNamed_ ||
+         (parser_.DelimitersKnown() && Standard().Delimiters().repetitionSeparator != '\0'));
+    if (writer_.Standard().Id() == StandardId::Edifact && !namesRepetition &&
+        writer_.Standard().SyntaxVersion() < 4) {
+        delimiters.repetitionSeparator = '\0';
     }
     writer_.Standard().SetDelimiters(delimiters);
 }

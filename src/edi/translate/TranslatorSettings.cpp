@@ -14,7 +14,9 @@ const SettingTable& EdiTranslatorCore::GetSettingTable() const {
             "ReleaseChar", Varies("that of the input"),
             "Makes data of the next character in EDI output"),
         FunctionSetting<&EdiTranslatorCore::ConfigDelimiter<&EdiDelimiters::repetitionSeparator>>(
-            "RepetitionChar", Varies("that of the input"), "Separates repetitions in EDI output"),
+            "RepetitionChar", Varies("that of the input"),
+            "Separates repetitions in EDI output. Before syntax version 4, EDIFACT has none unless "
+            "this or the input names their separator"),
         FunctionSetting<&EdiTranslatorCore::ConfigCrossFieldValidation>(
             "CrossFieldValidationEnabled", "False",
             "Also checks the rules between elements that a schema has"),
@@ -76,6 +78,7 @@ int EdiTranslatorCore::ConfigDelimiter(const ConfigSetting& request, ByteString&
     delimiters.*kDelimiter = request.value.CharAt(0);
     delimitersBuilt_ = true;
     delimitersChanged_ = true;
+    repetitionNamed_ = repetitionNamed_ || kDelimiter == &EdiDelimiters::repetitionSeparator;
     return 0;
 }
 

@@ -21,6 +21,7 @@ int TranslatorWriter::BeginOutput(StandardId output, StandardId inner,
                                   const EdiFormSettings& settings) {
     loops_.clear();
     RETURN_IF_ERROR(SelectStandard(static_cast<int>(output)));
+    Standard().NameRepetitionSeparator();  // the translator has decided on it
     form_ = IsForm(output) ? static_cast<EdiFormStandard*>(&Standard()) : nullptr;
     if (form_ != nullptr) {
         form_->settings = settings;

@@ -26,7 +26,7 @@ public:
     [[nodiscard]] int BeginOutput(StandardId output, StandardId inner,
                                   const EdiFormSettings& settings);
     // An EDIFACT interchange begins with its UNA, the next one in the same output too.
-    void RepeatServiceString() { serviceStringWritten_ = false; }
+    void RepeatServiceString() { outputIsNew_ = true; }
 
     // Writes a segment of the input under the new tag, or its own when that is empty. Rules may be
     // null.

@@ -5,6 +5,7 @@
 #include <fstream>
 #include <iterator>
 #include <sstream>
+#include <utility>
 
 #include "TempFolder.h"
 #include "components/ComponentHost.h"
@@ -176,13 +177,13 @@ TEST(WritersTest, WritesTheEnvelopesOfOtherStandards) {
         const char* script;
         const char* output;
     } kCases[] = {
-        // The UNA goes out once; messages without groups are what UNZ counts.
+        // Messages without groups are what UNZ counts.
         {EXPORTS_OF(EDIFACTWriter),
          "StartInterchange D96A\n|UNOC:3|SENDER:14|RECEIVER:14|260709:1200|42\n"
          "StartTransaction ORDERS\n|1\n+BGM|220|4711|9\n"
          "StartTransaction ORDERS\n|2\n+FTX|AAI|||It's 5+5?\n"
          "EndInterchange",
-         "UNA:+.?*'UNB+UNOC:3+SENDER:14+RECEIVER:14+260709:1200+42'"
+         "UNA:+.? 'UNB+UNOC:3+SENDER:14+RECEIVER:14+260709:1200+42'"
          "UNH+1+ORDERS:D:96A:UN'BGM+220+4711+9'UNT+3+1'"
          "UNH+2+ORDERS:D:96A:UN'FTX+AAI+++It?'s 5?+5?\?'UNT+3+2'UNZ+2+42'"},
         {EXPORTS_OF(EDIFACTWriter),
@@ -580,24 +581,71 @@ TEST(WritersTest, CountsNoSegmentThatWasRefused) {
     EXPECT_EQ(writer.Output(), "ST*850*0001~SE*2*0001~");
 }
 
-// The second document has no UNA, unless its separators are unusual. Before syntax version 4
-// nothing else can name a repetition separator.
+// Before syntax version 4 there are repetitions only for a host who names their separator, and only
+// a UNA can tell readers of it. A later document has a UNA if it cannot be read without.
 TEST(WritersTest, WritesTheServiceStringWhereItIsNeeded) {
-    const std::string header = "StartInterchange\n|UNOC:3|S:|R:|260709:1200|42\n";
-    const std::string document = header + "EndInterchange\n";
-    WriterHost writer(EXPORTS_OF(EDIFACTWriter));
-    ASSERT_EQ(writer.Run(document + document), 0);
-    EXPECT_EQ(writer.Output(), "UNB+UNOC:3+S+R+260709:1200+42'UNZ+0+42'");
-    ASSERT_EQ(writer.Run("Config ElementDelimiter=/\n" + document), 0);
-    EXPECT_EQ(writer.Output(), "UNA:/.?*'UNB/UNOC:3/S/R/260709:1200/42'UNZ/0/42'");
+    const struct {
+        const char *setting, *version;
+        const char *first, *later;  // before the UNB of these documents
+        const char* segment;        // without "*c" where repetitions are refused
+    } kCases[] = {
+        {"IncludeUNA=True", "3", "UNA:+.? '", "", "BGM+a*b'"},
+        {"IncludeUNA=False", "3", "", "", "BGM+a*b'"},
+        {"ElementDelimiter=/", "3", "UNA:/.? '", "UNA:/.? '", "BGM/a*b'"},
+        {"RepetitionChar=*", "3", "UNA:+.?*'", "UNA:+.?*'", "BGM+a?*b*c'"},
+        {"RepetitionChar=!", "3", "UNA:+.?!'", "UNA:+.?!'", "BGM+a*b!c'"},
+        {"IncludeUNA=True", "4", "UNA:+.?*'", "", "BGM+a?*b*c'"},
+        {"IncludeUNA=False", "4", "", "", "BGM+a?*b*c'"},
+        {"RepetitionChar=*", "4", "UNA:+.?*'", "", "BGM+a?*b*c'"},
+    };
+    for (const auto& c : kCases) {
+        SCOPED_TRACE(std::string(c.setting) + " " + c.version);
+        WriterHost writer(EXPORTS_OF(EDIFACTWriter));
+        ASSERT_EQ(writer.Config(c.setting), 0);
+        const std::string segment = c.segment;
+        const bool repeats = segment.ends_with("c'");
+        // Reset keeps the setting, and the next document is the first one again.
+        for (const bool isFirst : {true, false, false, true}) {
+            ASSERT_EQ(writer.Run(std::string(isFirst ? "Reset\n" : "") +
+                                 "StartInterchange\n|UNOC:" + c.version +
+                                 "|S:|R:|260709:1200|42\nStartTransaction ORDERS\n|1\n+BGM|a*b"),
+                      0);
+            EXPECT_EQ(writer.Run("RepeatElement\n|c"), repeats ? 0 : 1010);
+            ASSERT_EQ(writer.Run("EndInterchange"), 0);
+            EXPECT_TRUE(
+                writer.Output().starts_with(std::string(isFirst ? c.first : c.later) + "UNB"))
+                << writer.Output();
+            EXPECT_NE(writer.Output().find("'" + segment), std::string::npos) << writer.Output();
+        }
+    }
 
-    const std::string repeated = "StartTransaction ORDERS\n|1\n+BGM|a*b\nRepeatElement\n|c\n";
-    ASSERT_EQ(writer.Run("Reset\nConfig ElementDelimiter=+\n" + header + repeated), 0);
-    ASSERT_EQ(writer.Run("EndInterchange"), 0);
-    EXPECT_NE(writer.Output().find("'BGM+a?*b*c'"), std::string::npos) << writer.Output();
-    EXPECT_EQ(writer.Run(header + repeated), 1010);
-    ASSERT_EQ(writer.Run("EndInterchange"), 0);
-    EXPECT_NE(writer.Output().find("'BGM+a*b'"), std::string::npos) << writer.Output();
+    // Without an interchange, nothing tells the version.
+    WriterHost writer(EXPORTS_OF(EDIFACTWriter));
+    ASSERT_EQ(writer.Run("StartTransaction ORDERS\n|1\n+BGM|a*b\nRepeatElement\n|c\nEndSegment"),
+              0);
+    EXPECT_EQ(writer.Output(), "UNH+1+ORDERS:::UN'BGM+a?*b*c'");
+}
+
+TEST(WritersTest, TheServiceStringLeavesWithItsHeader) {
+    const std::string header = "StartInterchange\n|UNOC:3|S:|R:|260709:1200|";
+    WriterHost writer(EXPORTS_OF(EDIFACTWriter));
+    ASSERT_EQ(writer.SetNumber(kSuffix, 2), 0);
+    ASSERT_EQ(writer.Run(header), 0);
+    EXPECT_EQ(writer.Run("FlushSegment"), 1011);
+    EXPECT_EQ(writer.Output() + writer.output, "");
+    EXPECT_EQ(writer.Run("EndInterchange"), 1011);
+    // One that was refused is no reason for the next to have none.
+    ASSERT_EQ(writer.Run(header + "42\nConfig IncludeUNA=False"), 0);
+    EXPECT_EQ(writer.Output() + writer.output, "");
+    ASSERT_EQ(writer.Run("FlushSegment\nConfig IncludeUNA=True"), 0);
+    EXPECT_EQ(writer.output, "UNA:+.? '\n\n\nUNB+UNOC:3+S+R+260709:1200+42'\n\n\n");
+
+    // The next one has a file of its own, whenever that is named.
+    const TempFolder folder;
+    ASSERT_EQ(writer.Run("Reset\n" + header + "42"), 0);
+    ASSERT_EQ(writer.Set(kOutputFile, folder.At("order.edi")), 0);
+    ASSERT_EQ(writer.Run(header + "43\nEndInterchange"), 0);
+    EXPECT_EQ(folder.Content("order.edi"), "UNA:+.? 'UNB+UNOC:3+S+R+260709:1200+43'UNZ+0+43'");
 }
 
 TEST(WritersTest, KeepsPropertiesAndSettingsWithinTheirRules) {
@@ -755,11 +803,25 @@ TEST(WritersTest, LetsHandlersCallTheWriter) {
         EXPECT_EQ(writer.Output(), std::string(kIsa) + "IEA*0*000000001~");
     }
 
-    // The service string is told before the header is written.
-    WriterHost writer(EXPORTS_OF(EDIFACTWriter));
-    writer.handler = [&](int, void**) { return writer.Run("Reset"); };
-    EXPECT_EQ(writer.Run("StartInterchange"), 0);
-    EXPECT_EQ(writer.Run("SkipElement"), 1010);
+    // When the service string is told, the header behind it is written too.
+    const std::string interchange = "StartInterchange\n|UNOC:3|S:|R:|260709:1200|42\n";
+    for (const char* call : {"EndInterchange", "Reset"}) {
+        WriterHost writer(EXPORTS_OF(EDIFACTWriter));
+        bool isFirst = true;
+        std::string output;
+        writer.handler = [&](int, void**) {
+            if (std::exchange(isFirst, false)) {
+                EXPECT_EQ(writer.Run(call), 0) << writer.LastError();
+                output = writer.Output();
+            }
+            return 0;
+        };
+        EXPECT_EQ(writer.Run(interchange + "FlushSegment"), 0);
+        EXPECT_EQ(output, *call == 'R' ? "" : "UNA:+.? 'UNB+UNOC:3+S+R+260709:1200+42'UNZ+0+42'");
+        EXPECT_EQ(writer.Run("SkipElement"), 1010);
+        EXPECT_EQ(writer.Run(interchange + "EndInterchange"), 0);
+        EXPECT_TRUE(writer.Output().ends_with("UNB+UNOC:3+S+R+260709:1200+42'UNZ+0+42'"));
+    }
 }
 
 TEST(WritersTest, GoesWhenAHandlerDestroysIt) {

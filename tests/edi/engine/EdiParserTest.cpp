@@ -260,7 +260,7 @@ TEST(EdiParserTest, TakesDelimitersFromX12Headers) {
 TEST(EdiParserTest, TakesOrWritesServiceStrings) {
     EdifactStandard edifact;
     ByteString advice;
-    EXPECT_EQ(edifact.GetServiceStringAdvice(advice), 0);
+    EXPECT_EQ(edifact.GetServiceStringAdvice(edifact.Delimiters(), advice), 0);
     EXPECT_STREQ(advice.Data(), "UNA:+.?*'");
     EdiDelimiters delimiters = edifact.Delimiters();
     ParseServiceStringAdvice("UNA|^.  \r", delimiters);
@@ -270,7 +270,7 @@ TEST(EdiParserTest, TakesOrWritesServiceStrings) {
     ParseServiceStringAdvice("UNA", delimiters);
     EXPECT_TRUE(delimiters.IsEmpty());
     edifact.SetDelimiters({'\'', '+', ':', '\0', ' '});
-    EXPECT_EQ(edifact.GetServiceStringAdvice(advice), 0);
+    EXPECT_EQ(edifact.GetServiceStringAdvice(edifact.Delimiters(), advice), 0);
     EXPECT_STREQ(advice.Data(), "UNA:+.  '");
 }
 

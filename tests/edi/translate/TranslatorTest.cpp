@@ -223,6 +223,9 @@ TEST(TranslatorTest, NoValueIsLostOrBecomesStructure) {
     const std::string lines = WithDelimiters(kX12Note, "*:^\n");
     const std::string twice = "hello</MSG01><MSG01>world";
     const std::string deep = "<a><b>1</b><c>2</c></a>";
+    const std::string repeated = Replaced(Replaced(kEdifactNote, "? '", "?*'"), "hello", "a*b");
+    const std::string repeated4 = Replaced(Replaced(repeated, ":3+", ":4+"), "+26", "+2026");
+    const std::string named = R"("delimiters":":+.?*'",)";
     const struct {
         int format, form;
         std::string document, old, replacement;
@@ -239,6 +242,14 @@ TEST(TranslatorTest, NoValueIsLostOrBecomesStructure) {
          "IncludeUNA=False"},
         {kEdifact, kXml, kEdifactNote, "hello", twice, 1010, "A RepeatDelimiter must"},
         {kEdifact, kXml, kEdifactNote, "hello", twice, 1010, "RepeatDelimiter", "IncludeUNA=False"},
+        // before syntax version 4, somebody has to name their separator
+        {kEdifact, kJson, Replaced(kEdifactNote, "hello", "a*b"), R"("delimiters":":+.? '",)", "",
+         0, "UNA:+.? 'UNB+UNOC:3+A+B+260709:1200+3'UNH+1+X:D:1:UN'MSG+a*b'"},
+        {kEdifact, kJson, repeated, named, "", 1010, "A RepeatDelimiter must"},
+        {kEdifact, kJson, repeated, named, "", 1010, "RepeatDelimiter", "ElementDelimiter=/"},
+        {kEdifact, kJson, repeated, named, "", 0, "MSG+a*b'", "RepetitionChar=*"},
+        {kEdifact, kJson, repeated, "", "", 0, "MSG/a*b'", "ElementDelimiter=/"},
+        {kEdifact, kJson, repeated4, named, "", 0, "MSG+a*b'"},
         {kTradacoms, kXml, kTradacomsNote, "hello", twice, 1010, "A RepeatDelimiter must"},
         {kX12, kXml, kX12Note, "hello", deep, 1099, "sub-components"},
         {kX12, kXml, kX12Note, "hello", "<a>1</a><b>2</b>", 1099, "components",

@@ -153,7 +153,7 @@ int EdiStandard::GetTrailerControlNumber(const EdiSegment& trailer, ByteString& 
     return table_.trailerControlNumber ? trailer.AppendElementText(1, out) : 0;
 }
 
-int EdiStandard::GetServiceStringAdvice(ByteString& out) const {
+int EdiStandard::GetServiceStringAdvice(const EdiDelimiters&, ByteString& out) const {
     out.Clear();
     return 0;
 }

@@ -119,6 +119,8 @@ public:
     // EDIFACT: the version chooses the definitions of envelope segments. 0 for the others.
     virtual int SyntaxVersion() const { return 0; }
     virtual void SetSyntaxVersion(int /*version*/) {}
+    // EDIFACT: repetitions are wanted with the separator that is set, whatever the version.
+    virtual void NameRepetitionSeparator() {}
     // EDIFACT: written into message headers.
     virtual void SetControllingAgency(std::string_view /*agency*/) {}
     const ByteString& NamespaceUri() const { return namespaceUri_; }
@@ -190,10 +192,13 @@ public:
     // The set with the separators that readers take from such a header, when no service string
     // comes before it. Where it cannot name one, they take the usual one for what it is.
     virtual EdiDelimiters NamedBy(const EdiSegment& header, EdiDelimiters delimiters) const;
+    // The set that a service string in front of such a header names.
+    virtual EdiDelimiters ChosenFor(const EdiSegment& /*header*/) const { return delimiters_; }
 
     // --- Building envelope segments, for the writer and for what the data leaves out ---
     // Empties the text, or gives the UNA of EDIFACT.
-    [[nodiscard]] virtual int GetServiceStringAdvice(ByteString& out) const;
+    [[nodiscard]] virtual int GetServiceStringAdvice(const EdiDelimiters& delimiters,
+                                                     ByteString& out) const;
     [[nodiscard]] virtual int BuildInterchangeHeader(EdiSegment& segment) = 0;
     [[nodiscard]] virtual int BuildGroupHeader(EdiSegment& segment) = 0;
     [[nodiscard]] virtual int BuildTransactionHeader(const SchemaTransactionSet* schema,

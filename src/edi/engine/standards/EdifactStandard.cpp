@@ -4,6 +4,17 @@
 #include "edi/engine/standards/EnvelopeDefinitions.h"
 #include "runtime/text/TextHelpers.h"
 
+namespace {
+
+// Before syntax version 4 an asterisk was plain text.
+bool HasRepetitions(const EdiSegment& header) {
+    const EdiElement syntax = header.GetElement(0);
+    const EdiComponentValue version = syntax ? syntax.GetComponent(1) : EdiComponentValue();
+    return version && StrToInt(version.Value().data()) >= 4;
+}
+
+}  // namespace
+
 void ParseServiceStringAdvice(std::string_view text, EdiDelimiters& delimiters) {
     const auto read = [text](std::size_t position) {
         return position < text.size() && text[position] != ' ' ? text[position] : '\0';
@@ -42,15 +53,20 @@ void EdifactStandard::SetDelimiters(const EdiDelimiters& delimiters) {
 }
 
 EdiDelimiters EdifactStandard::NamedBy(const EdiSegment& header, EdiDelimiters delimiters) const {
-    const EdiElement syntax = header.GetElement(0);
-    const EdiComponentValue version = syntax ? syntax.GetComponent(1) : EdiComponentValue();
-    const bool mayRepeat = version && StrToInt(version.Value().data()) >= 4;
     delimiters = EdiStandard::NamedBy(header, delimiters);
-    // Before syntax version 4 an asterisk was plain text.
-    if (!mayRepeat && delimiters.repetitionSeparator == Table().delimiters.repetitionSeparator) {
+    if (delimiters.repetitionSeparator == Table().delimiters.repetitionSeparator &&
+        !HasRepetitions(header)) {
         delimiters.repetitionSeparator = '\0';
     }
     return delimiters;
+}
+
+EdiDelimiters EdifactStandard::ChosenFor(const EdiSegment& header) const {
+    EdiDelimiters chosen = delimiters_;
+    if (!repetitionNamed_ && !HasRepetitions(header)) {
+        chosen.repetitionSeparator = '\0';
+    }
+    return chosen;
 }
 
 int EdifactStandard::ParseHeader(std::string_view text, EdiSegment& segment, bool& found) {
@@ -98,18 +114,19 @@ const SchemaSegment* EdifactStandard::GetEnvelopeDefinition(std::string_view tag
         ChecksQualifiers());
 }
 
-int EdifactStandard::GetServiceStringAdvice(ByteString& out) const {
+int EdifactStandard::GetServiceStringAdvice(const EdiDelimiters& delimiters,
+                                            ByteString& out) const {
     const auto shown = [](char delimiter) { return delimiter == 0 ? ' ' : delimiter; };
     const char bytes[] = {'U',
                           'N',
                           'A',
-                          shown(delimiters_.componentSeparator),
-                          shown(delimiters_.elementSeparator),
-                          delimiters_.decimalMark,
-                          shown(delimiters_.releaseCharacter),
-                          shown(delimiters_.repetitionSeparator),
-                          delimiters_.segmentTerminator};
-    return out.Assign(bytes, delimiters_.segmentTerminator == 0 ? 8 : 9);
+                          shown(delimiters.componentSeparator),
+                          shown(delimiters.elementSeparator),
+                          delimiters.decimalMark,
+                          shown(delimiters.releaseCharacter),
+                          shown(delimiters.repetitionSeparator),
+                          delimiters.segmentTerminator};
+    return out.Assign(bytes, delimiters.segmentTerminator == 0 ? 8 : 9);
 }
 
 int EdifactStandard::BuildInterchangeHeader(EdiSegment& segment) {

@@ -16,13 +16,15 @@ public:
     void SetDelimiters(const EdiDelimiters& delimiters) override;
     int SyntaxVersion() const override { return syntaxVersion_; }
     void SetSyntaxVersion(int version) override { syntaxVersion_ = version; }
+    void NameRepetitionSeparator() override { repetitionNamed_ = true; }
     void SetControllingAgency(std::string_view agency) override { (void)agency_.Assign(agency); }
 
     EdiDelimiters NamedBy(const EdiSegment& header, EdiDelimiters delimiters) const override;
+    EdiDelimiters ChosenFor(const EdiSegment& header) const override;
     int ParseHeader(std::string_view text, EdiSegment& segment, bool& found) override;
     int CheckHeader(EdiSegment& segment) override;
     const SchemaSegment* GetEnvelopeDefinition(std::string_view tag) const override;
-    int GetServiceStringAdvice(ByteString& out) const override;
+    int GetServiceStringAdvice(const EdiDelimiters& delimiters, ByteString& out) const override;
     int BuildInterchangeHeader(EdiSegment& segment) override;
     int BuildGroupHeader(EdiSegment& segment) override;
     int BuildTransactionHeader(const SchemaTransactionSet* schema, std::string_view type,

@@ -1,6 +1,7 @@
 #include "edi/engine/writer/EdiWriter.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "edi/engine/EdiEvents.h"
 #include "runtime/encoder/CodecStream.h"
@@ -31,7 +32,8 @@ EdiWriter::~EdiWriter() = default;
 int EdiWriter::ResetState() {
     const int code = CloseOutput();
     ResetDocument();
-    serviceStringWritten_ = false;
+    outputIsNew_ = true;
+    serviceStringDue_ = false;
     overwrite_ = false;
     suffix_ = 0;
     SetSchemaFormat(0);
@@ -70,7 +72,7 @@ int EdiWriter::SetFileWriteMode(int mode) {
 }
 
 int EdiWriter::SetOutputFile(const char* path) {
-    serviceStringWritten_ = false;
+    outputIsNew_ = true;
     return outputFile_.AssignStr(path);
 }
 
@@ -148,14 +150,22 @@ int EdiWriter::ReportOutput(int code) {
 
 // Everything is stored before the first event: its handler may write on, or end the document.
 int EdiWriter::WriteOutput(std::string_view text, std::string_view suffix) {
+    const std::size_t serviceString = std::exchange(serviceStringLength_, 0);
     if (output_ != nullptr) {
         (void)output_->WriteString(text);
         RETURN_IF_ERROR(ReportOutput(output_->WriteString(suffix)));
     }
-    RaiseEvent(edi_events::kOutput, text);
-    if (!suffix.empty()) {
-        RaiseEvent(edi_events::kOutput, suffix);
+    const auto tell = [&](std::string_view segment) {
+        RaiseEvent(edi_events::kOutput, segment);
+        if (!suffix.empty()) {
+            RaiseEvent(edi_events::kOutput, suffix);
+        }
+    };
+    if (serviceString > 0) {
+        tell(text.substr(0, serviceString));
+        text.remove_prefix(serviceString + suffix.size());
     }
+    tell(text);
     return 0;
 }
 
@@ -206,23 +216,11 @@ int EdiWriter::OpenInterchange(std::string_view version) {
     RETURN_IF_ERROR(OpenOutput());
     standard.SetVersion(version);
     level_ = Level::Interchange;
-    RETURN_IF_ERROR(standard.HasHeaderInData()
-                        ? BeginHeader(standard.BuildInterchangeHeader(HeaderOf(Level::Interchange)))
-                        : 0);
-    return WriteServiceString();  // goes out first; its handler may end the document
-}
-
-int EdiWriter::WriteServiceString() {
-    // A document whose separators are not the usual ones cannot be read without it.
-    if (!includeUna_ ||
-        (serviceStringWritten_ && Standard().Delimiters() == Standard().Table().delimiters)) {
-        return 0;
-    }
-    serviceStringWritten_ = true;
-    ByteString advice;
-    RETURN_IF_ERROR(Standard().GetServiceStringAdvice(advice));
-    hasServiceString_ = !advice.IsEmpty();
-    return WriteRaw(advice.View());
+    mayHaveServiceString_ = includeUna_;
+    serviceStringDue_ |= std::exchange(outputIsNew_, false);
+    return standard.HasHeaderInData()
+               ? BeginHeader(standard.BuildInterchangeHeader(HeaderOf(Level::Interchange)))
+               : 0;
 }
 
 int EdiWriter::OpenGroup() {

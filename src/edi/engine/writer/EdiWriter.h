@@ -117,7 +117,7 @@ protected:
     bool crossFieldValidation_ = false;
     ByteString controllingAgency_{"UN"};  // of EDIFACT message headers
 
-    bool serviceStringWritten_ = false;
+    bool outputIsNew_ = true;  // no interchange has begun in it
 
 private:
     // Where the next part of the pending segment goes, from 0; -1 before the first one.
@@ -140,7 +140,6 @@ private:
     int FlushBeforeHeader(Level outer);
     void CountTransaction();
     int BeginHeader(int built);
-    int WriteServiceString();
 
     int CloseLevelsAbove(Level level);
     int EndDocument();
@@ -161,6 +160,7 @@ private:
     // Data needs none of what headers and trailers need.
     int WriteSegment(const EdiSegment& segment, bool isData = false);
     int ValidateSegment(const EdiSegment& segment);
+    int RenderServiceString(const EdiSegment& segment, ByteString& out, std::size_t& length);
     SegmentLayout LayoutOf(const EdiSegment& segment) const;
     void NoteWritten(const EdiSegment& segment);
     const EdiDelimiters& DelimitersInForce() const {
@@ -191,7 +191,10 @@ private:
     std::shared_ptr<const SchemaTransactionSet> schema_;
     // Readers go by what the last interchange or HL7 header names, whatever the settings say.
     std::optional<EdiDelimiters> namedDelimiters_;
-    bool hasServiceString_ = false;  // the open document
+    bool hasServiceString_ = false;        // the open document
+    bool mayHaveServiceString_ = false;    // the setting when it began
+    bool serviceStringDue_ = false;        // the output has had none
+    std::size_t serviceStringLength_ = 0;  // in front of the header that is written next
 
     bool overwrite_ = false;
     bool transactionOnly_ = false;  // a transaction is a whole document

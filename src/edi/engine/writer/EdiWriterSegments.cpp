@@ -182,8 +182,12 @@ int EdiWriter::WriteSegment(const EdiSegment& segment, bool isData) {
     }
     RETURN_IF_ERROR(CheckPackage(segment));
     ByteString text = std::move(rendered_);
-    int code = RenderSegment(segment, text);
+    std::size_t serviceString = 0;
+    int code = level_ == Level::Interchange ? RenderServiceString(segment, text, serviceString) : 0;
+    code = code != 0 ? code : RenderSegment(segment, text);
     if (code == 0) {
+        serviceStringLength_ = serviceString;
+        serviceStringDue_ = serviceStringDue_ && serviceString == 0;
         const bool isObject = IsObject(segment);
         segments_ += isObject ? 0 : 1;
         if (!isData) {
@@ -233,6 +237,29 @@ int EdiWriter::ValidateSegment(const EdiSegment& segment) {
     RETURN_IF_ERROR(ValidateSegmentElements(segment, Standard().DefinitionToCheck(segment), this,
                                             true, EnvelopeStandard().GetFixedTagLength() > 0));
     return crossFieldValidation_ ? ValidateSegmentRules(segment, this) : 0;
+}
+
+// What it has to name depends on the interchange header, so both leave together.
+int EdiWriter::RenderServiceString(const EdiSegment& segment, ByteString& out,
+                                   std::size_t& length) {
+    const EdiStandard& standard = Standard();
+    if (!mayHaveServiceString_ || !standard.IsTag(Envelope::InterchangeHeader, segment.Tag())) {
+        return 0;
+    }
+    const EdiDelimiters chosen = standard.ChosenFor(segment);
+    // A document whose separators are not the usual ones cannot be read without it.
+    if (!serviceStringDue_ && standard.Delimiters() == standard.Table().delimiters &&
+        standard.NamedBy(segment, chosen) == chosen) {
+        return 0;
+    }
+    RETURN_IF_ERROR(standard.GetServiceStringAdvice(chosen, out));
+    if (out.IsEmpty()) {
+        return 0;
+    }
+    hasServiceString_ = true;
+    namedDelimiters_ = chosen;
+    length = out.View().size();
+    return out.Append(SuffixText());
 }
 
 SegmentLayout EdiWriter::LayoutOf(const EdiSegment& segment) const {

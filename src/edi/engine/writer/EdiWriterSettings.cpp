@@ -12,7 +12,8 @@ const SettingTable& EdiWriter::GetSettingTable() const {
         FunctionSetting<&EdiWriter::ConfigDelimiter<&EdiDelimiters::releaseCharacter>>(
             "ReleaseChar", Varies("that of the standard"), "Makes data of the next character"),
         FunctionSetting<&EdiWriter::ConfigDelimiter<&EdiDelimiters::repetitionSeparator>>(
-            "RepetitionChar", Varies("that of the standard"), "Separates repetitions"),
+            "RepetitionChar", Varies("that of the standard"),
+            "Separates repetitions. Before syntax version 4, EDIFACT has none unless this is set"),
         FunctionSetting<&EdiWriter::ConfigSuffix>("SegmentSuffix", "0",
                                                   "The same as the property `Suffix`"),
         FieldSetting<&EdiWriter::crossFieldValidation_>(
@@ -47,6 +48,9 @@ int EdiWriter::ConfigDelimiter(const ConfigSetting& request, ByteString& reply) 
     }
     if (level_ == Level::None) {
         SetDelimiter(kDelimiter, request.value.CharAt(0));
+        if (kDelimiter == &EdiDelimiters::repetitionSeparator) {
+            Standard().NameRepetitionSeparator();
+        }
     }
     return 0;
 }
