@@ -193,8 +193,8 @@ void HttpClient::OnSend() {
 }
 
 int HttpClient::FireDataIn(std::string_view bytes, bool /*endOfLine*/) {
-    heardAt_ = platform::Ticks();
     if (exchange_ != nullptr) {
+        heardAt_ = platform::Ticks();
         exchange_->Receive(bytes);
         ResumeWhenAnswered();
     } else if (!TakeIdleBytes(bytes)) {

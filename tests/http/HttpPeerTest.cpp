@@ -133,6 +133,43 @@ TEST_F(NginxTest, Http2NamesTheHostOnce) {
     EXPECT_EQ(client.Fetch(HttpAction::Get, Url(Http2, "/away")), "127.0.0.1");
 }
 
+// What a server says behind its reply is read only when the next message sets out, and doesn't tell
+// when it came. The status of this one counts its connections.
+TEST(Http2PeerTest, NoMessageGoesOutOnASilentConnection) {
+    peers::Server server;
+    ASSERT_TRUE(server.Start({.arguments = {"python3", "-c", R"(
+import socket, ssl, sys, time
+context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
+context.load_cert_chain(sys.argv[2])
+context.set_alpn_protocols(["h2"])
+listener = context.wrap_socket(socket.create_server(("127.0.0.1", int(sys.argv[1]))))
+def frame(kind, flags, stream, content=b""):
+    return len(content).to_bytes(3, "big") + bytes([kind, flags]) + stream.to_bytes(4, "big") + content
+for status in (b"201", b"202"):
+    connection, _ = listener.accept()
+    connection.sendall(frame(4, 0, 0))
+    input = connection.makefile("rb")
+    input.read(24)
+    while head := input.read(9):
+        input.read(int.from_bytes(head[:3], "big"))
+        if head[3] == 0 and head[4] & 1:
+            connection.sendall(frame(1, 5, int.from_bytes(head[5:], "big"), b"\x08\x03" + status))
+            time.sleep(0.3)
+            connection.sendall(frame(6, 0, 0, bytes(8)))
+)",
+                                            "@PORT@", kKeys + "rsa.pem"}}));
+    TestClient client;
+    client.Set("HTTPVersion=2.0");
+    client.Set("KeepAlive=True");
+    ASSERT_EQ(client.SetPostData("order"), 0);
+    const std::string url = "https://localhost:" + std::to_string(server.Port());
+    for (const int status : {201, 202}) {
+        EXPECT_EQ(client.Run(HttpAction::Post, url), "0");
+        EXPECT_EQ(client.Response().statusCode, status);
+        std::this_thread::sleep_for(std::chrono::milliseconds(1100));
+    }
+}
+
 TEST_F(NginxTest, Http2FallsBackOrFails) {
     TestClient client;
     client.Set("HTTPVersion=2.0");
