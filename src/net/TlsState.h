@@ -40,6 +40,8 @@ public:
     // without. The next connection tries the certificate again, which may not have been at fault.
     [[nodiscard]] int AcquireWithoutIdentity(const TlsSettings& settings, int code,
                                              std::string_view text, Refusal& refusal);
+    // Whether the last connection went without it.
+    bool IsIdentityRefused() const { return refused_ != nullptr; }
     // A client's session goes when it was made under other rules of trust: our own engine resumes
     // without a check.
     void AdoptTrust(const TlsSettings& settings);

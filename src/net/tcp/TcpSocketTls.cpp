@@ -18,7 +18,8 @@ int TcpSocket::PrepareTls(TlsRole role) {
     }
     int code = state.AcquireCredentials(role, ChosenTls(), refusal);
     const std::string missingKey = selection.Selection().MissingKeyNote();
-    if (code != 0 && selected == 0 && role == TlsRole::Client && selection.TakesAnyOfStore()) {
+    if (code != 0 && selected == 0 && role == TlsRole::Client &&
+        (selection.TakesAnyOfStore() || state.IsIdentityRefused())) {
         code = state.AcquireWithoutIdentity(ChosenTls(), code, refusal.text + missingKey, refusal);
     }
     if (code == 0) {

@@ -231,6 +231,11 @@ TEST_P(TlsSocketTest, AClientsCertificateIsMissedOnlyByAServerThatAsks) {
             }
             EXPECT_EQ(reached == 0, !asks) << client.LastErrorText();
             EXPECT_TRUE(!asks || code == 0 || reached == code) << reached;
+            if (!asks) {  // emptying the store's name leaves what was selected
+                ASSERT_EQ(client.Disconnect(), 0);
+                ASSERT_EQ(client.SetSSLCertStore(""), 0);
+                EXPECT_EQ(client.Reach(port), 0) << client.LastErrorText();
+            }
         }
     }
 }
