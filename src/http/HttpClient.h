@@ -310,6 +310,7 @@ private:
     int SendHttp2Output(MaskedCopy masked = {});
     bool TakeIdleBytes(std::string_view bytes);
     bool CanReuseConnection();
+    bool IsLoggingIn() const { return server_.hasRetried || proxy_.hasRetried; }
     // Servers close a connection that is not used, Apache after five seconds. A message that comes
     // just then may be confirmed without being read.
     bool IsSilent() const;

@@ -168,22 +168,27 @@ TEST(HttpEngineTest, EarlyNtlmChallengeLetsTheUploadFinish) {
     EXPECT_EQ(server.Connections(), 1);
 }
 
-// The server may be closing it, and would confirm a message all the same. Only the answer to NTLM
-// belongs to the connection that has brought the challenge.
+// The server may be closing it, and would confirm a message all the same. Only the answer to a
+// challenge belongs to the connection that has brought it.
 TEST(HttpEngineTest, NoMessageGoesOutOnASilentConnection) {
-    const std::string challenge = Reply("401 No", "WWW-Authenticate: " + kNtlmChallenge);
+    const std::string digest = "Digest realm=\"a\", nonce=\"b\"\r\n";
     const struct {
         HttpAction action;
         const char* slowEvent;  // of the second request; without one, the pause is before it
-        bool usesNtlm;
+        std::string challenge;
         int connections;
-    } kCases[] = {{HttpAction::Post, "", false, 2},
-                  {HttpAction::Post, "StartTransfer", false, 2},
-                  {HttpAction::Post, "Status", true, 2},  // another login leaves the first one
-                  {HttpAction::Get, "", false, 1}};
+    } kCases[] = {
+        {HttpAction::Post, "", "", 2},
+        {HttpAction::Post, "StartTransfer", "", 2},
+        {HttpAction::Post, "Status", kNtlmChallenge, 2},  // another login leaves the first
+        {HttpAction::Post, "Status", digest, 2},
+        {HttpAction::Post, "StartTransfer", digest, 2},
+        {HttpAction::Get, "", "", 1}};
     for (const auto& c : kCases) {
         SCOPED_TRACE(c.slowEvent);
-        ReplyServer server({kOk, c.usesNtlm ? challenge : kOk, kOk});
+        const bool logsIn = !c.challenge.empty();
+        ReplyServer server(
+            {kOk, logsIn ? Reply("401 No", "WWW-Authenticate: " + c.challenge) : kOk, kOk});
         TestClient client;
         client.Set("KeepAlive=True");
         client.Set("UseSystemSSPI=False");
@@ -197,8 +202,8 @@ TEST(HttpEngineTest, NoMessageGoesOutOnASilentConnection) {
         };
         pauseOnce("", 0);
         client.onEvent = pauseOnce;
-        if (c.usesNtlm) {
-            ASSERT_EQ(client.ReapplyAuthorization(4, "me", "pw"), 0);
+        if (logsIn) {
+            ASSERT_EQ(client.ReapplyAuthorization(c.challenge == digest ? 1 : 4, "me", "pw"), 0);
         }
         EXPECT_EQ(client.Run(c.action, server.Url()), "0");
         EXPECT_EQ(server.Connections(), c.connections);

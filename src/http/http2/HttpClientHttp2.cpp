@@ -62,20 +62,17 @@ bool HttpClient::TakeIdleBytes(std::string_view bytes) {
     return http2_ != nullptr && http2_->OnDataIn(bytes) == 0;
 }
 
+// The answer to a challenge may count nowhere else, however long a handler has taken.
 bool HttpClient::IsSilent() const {
-    return platform::Ticks() - heardAt_ > kLongestSilenceMillis;
+    return !IsLoggingIn() && platform::Ticks() - heardAt_ > kLongestSilenceMillis;
 }
 
 // After a 101 delivery is held: the connection speaks something else. Each request logs in anew,
 // which Apache refuses on a connection that has finished a login with NTLM. Under TLS the host may
-// have chosen another certificate since, or other rules for the server's. A message avoids a silent
-// one; but the answer to a challenge of NTLM counts nowhere else, however long a handler has taken.
+// have chosen another certificate since, or other rules for the server's.
 bool HttpClient::CanReuseConnection() {
-    const bool isLoggingIn = server_.hasRetried || proxy_.hasRetried;
-    const bool isBound =
-        connectionHasLogin_ || !server_.challenge.empty() || !proxy_.challenge.empty();
-    return IsConnected() && GetAcceptData() && (!connectionHasLogin_ || isLoggingIn) &&
-           (isBound || !HasBody() || !IsSilent()) &&
+    return IsConnected() && GetAcceptData() && (!connectionHasLogin_ || IsLoggingIn()) &&
+           !(HasBody() && IsSilent()) &&
            (GetTlsChannel() == nullptr ||
             GetTlsState().IsUnchanged(ChosenCertificates(), ChosenTls())) &&
            (http2_ == nullptr || http2_->IsReusable());
