@@ -100,6 +100,10 @@ void NamelessFile::StartWriteback() const {
     sync_file_range(fd_, 0, 0, SYNC_FILE_RANGE_WRITE);
 }
 
+void NamelessFile::FreeBefore(std::int64_t offset) const {
+    (void)fallocate(fd_, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, 0, offset);
+}
+
 std::uint32_t NamelessFile::Publish(std::string_view path, TakenName taken) {
     if (!pending_) {
         return Refuse();

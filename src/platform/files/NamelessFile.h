@@ -29,6 +29,8 @@ public:
     [[nodiscard]] std::uint32_t Write(const void* data, std::size_t size);
     // Lets the disk begin with what is written so far, so that Publish has less to wait for.
     void StartWriteback() const;
+    // Nobody reads what is in front of the offset any more: where the volume can, its room is free.
+    void FreeBefore(std::int64_t offset) const;
 
     // Syncs the file, names it and syncs the folder; to another volume it is copied first. When the
     // name is refused (kAlreadyExists, for one) the file stays pending, and another can be tried.

@@ -29,6 +29,8 @@ public:
     }
     // For a large file that is to be published: the disk then works beside the writer.
     void StartWriteback() const { file_.StartWriteback(); }
+    // For a spool that is read once.
+    void FreeBefore(std::int64_t offset) const { file_.FreeBefore(offset); }
     // Fewer than `count` bytes only at the end of the file.
     [[nodiscard]] int ReadAt(std::int64_t offset, void* buffer, std::int64_t count,
                              std::int64_t& bytesRead) const;

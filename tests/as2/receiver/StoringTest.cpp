@@ -276,6 +276,14 @@ TEST(StoringTest, AProtectedPostResumesInANewInstance) {
 
 constexpr int kMayNotMount = 3;
 
+void MountSmallVolume(const std::string& folder, const char* options) {
+    if (unshare(CLONE_NEWNS) != 0 ||
+        mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
+        mount("none", folder.c_str(), "tmpfs", 0, options) != 0) {
+        _exit(kMayNotMount);
+    }
+}
+
 template <class Work>
 pid_t StartChild(Work work) {
     const pid_t child = fork();
@@ -351,6 +359,26 @@ TEST(StoringTest, ADuplicateNeedsNoRoom) {
               0);
 }
 
+// Its ciphertext waits there until it has been compared, and then makes room for the payload.
+TEST(StoringTest, AMessageThatComesAgainNeedsNoMoreRoom) {
+    const std::string request =
+        partner::Make(std::string(300'000, 'x'), {"layers=sign,encrypt"}).Whole();
+    ReceiverHost receiver;
+    const std::string folder = receiver.folder.At("in");
+    std::filesystem::create_directory(folder);
+    const int status = StatusOf(StartChild([&] {
+        MountSmallVolume(folder, "size=400k");
+        for (int round = 0; round < 2; ++round) {
+            EXPECT_EQ(receiver.Process(request), 0) << receiver.LastError();
+            EXPECT_TRUE(std::filesystem::remove(folder + "/order.edi"));
+        }
+    }));
+    if (WEXITSTATUS(status) == kMayNotMount) {
+        GTEST_SKIP() << "This user may not mount.";
+    }
+    EXPECT_EQ(status, 0);
+}
+
 // Without its marker the partner's next try would be stored as well.
 TEST(StoringTest, AMessageWhoseMarkerCannotBeWrittenIsRefused) {
     ReceiverHost receiver;
@@ -359,11 +387,7 @@ TEST(StoringTest, AMessageWhoseMarkerCannotBeWrittenIsRefused) {
     std::filesystem::create_directory(receiver.folder.At("logs"));
     const int status = StatusOf(StartChild([&] {
         const std::string logs = receiver.folder.At("logs"), filling = logs + "/filling";
-        if (unshare(CLONE_NEWNS) != 0 ||
-            mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
-            mount("none", logs.c_str(), "tmpfs", 0, "size=64k") != 0) {
-            _exit(kMayNotMount);
-        }
+        MountSmallVolume(logs, "size=64k");
         std::ofstream(filling) << std::string(100'000, 'x') << std::flush;
         EXPECT_EQ(receiver.Process(PlainRequest("order")), 701);
         EXPECT_TRUE(Has(receiver.LastError(), "system error 112 (No space left on device)"))

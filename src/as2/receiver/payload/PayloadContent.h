@@ -41,6 +41,9 @@ public:
     // What the system said about it.
     const std::string& Cause() const { return cause_; }
 
+    // Of a file that is read once.
+    void FreeBefore(std::int64_t offset) const { file_.FreeBefore(offset); }
+
     // Takes the first free one of the UTF-8 paths.
     [[nodiscard]] int Publish(const std::function<std::string(int)>& pathFor);
     // 200 beyond 2 GiB. The view lasts as long as the object.

@@ -12,6 +12,11 @@ public:
 
     std::int64_t Read(void* buffer, std::int64_t count) override {
         const std::int64_t got = frontReader_.Read(buffer, count);
+        // The payload may need the room. Each time may wait for the disk, so they are few.
+        const std::int64_t position = frontReader_.Seek(0, 1);
+        if (position - freed_ > frontReader_.GetLength() / 16) {
+            front_.FreeBefore(freed_ = position);
+        }
         return got != 0 ? got : restReader_.Read(buffer, count);
     }
     std::int64_t Write(const void* buffer, std::int64_t count) override {
@@ -26,4 +31,5 @@ public:
 private:
     PayloadContent front_, rest_;
     PayloadContent::Reader frontReader_{front_}, restReader_{rest_};
+    std::int64_t freed_ = 0;
 };
