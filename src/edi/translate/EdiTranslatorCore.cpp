@@ -47,7 +47,6 @@ EdiTranslatorCore::~EdiTranslatorCore() = default;
 void EdiTranslatorCore::SetComponentType(int type) {
     if (type != componentType_) {
         componentType_ = type;
-        delimitersBuilt_ = false;
         delimitersChanged_ = false;
     }
 }
@@ -92,7 +91,7 @@ int EdiTranslatorCore::SelectStandard(int id) {
 }
 
 EdiDelimiters& EdiTranslatorCore::OutputDelimiters() {
-    if (!delimitersBuilt_) {
+    if (!delimitersChanged_) {
         outputDelimiters_ = TableOf(EdiStandardId()).delimiters;
         repetitionNamed_ = false;
     }
@@ -117,7 +116,6 @@ int EdiTranslatorCore::Reset() {
     preserveWhitespace_ = false;
     rules_.Clear();
     ruleIndex_ = -1;
-    delimitersBuilt_ = false;
     delimitersChanged_ = false;
     const int code = writer_.ResetState();
     return code != 0 ? code : SelectStandard(static_cast<int>(ownStandard_));

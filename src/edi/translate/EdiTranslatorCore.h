@@ -135,7 +135,6 @@ private:
     std::optional<int> suffix_;
 
     EdiDelimiters outputDelimiters_;
-    bool delimitersBuilt_ = false;
     bool delimitersChanged_ = false;  // by settings; those of the input then do not count
     bool repetitionNamed_ = false;    // by its own setting
 

@@ -76,7 +76,6 @@ int EdiTranslatorCore::ConfigDelimiter(const ConfigSetting& request, ByteString&
         return FormatDelimiter(delimiters.*kDelimiter, reply);
     }
     delimiters.*kDelimiter = request.value.CharAt(0);
-    delimitersBuilt_ = true;
     delimitersChanged_ = true;
     repetitionNamed_ = repetitionNamed_ || kDelimiter == &EdiDelimiters::repetitionSeparator;
     return 0;

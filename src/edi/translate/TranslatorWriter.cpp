@@ -206,8 +206,12 @@ int TranslatorWriter::RenderSegment(const EdiSegment& segment, ByteString& out) 
     return EdiWriter::RenderSegment(segment, out);
 }
 
-int TranslatorWriter::WriteOutput(std::string_view text, std::string_view suffix) {
-    return owner_.WriteOutput(text, suffix);
+int TranslatorWriter::WriteOutput(std::initializer_list<std::string_view> texts,
+                                  std::string_view suffix) {
+    for (const std::string_view text : texts) {
+        RETURN_IF_ERROR(owner_.WriteOutput(text, suffix));
+    }
+    return 0;
 }
 
 // A missing schema fails nothing, and ResolveSchema has told of it.

@@ -26,7 +26,7 @@ public:
     [[nodiscard]] int BeginOutput(StandardId output, StandardId inner,
                                   const EdiFormSettings& settings);
     // An EDIFACT interchange begins with its UNA, the next one in the same output too.
-    void RepeatServiceString() { outputIsNew_ = true; }
+    void RepeatServiceString() { serviceStringWritten_ = false; }
 
     // Writes a segment of the input under the new tag, or its own when that is empty. Rules may be
     // null.
@@ -50,7 +50,8 @@ protected:
     // The parser has checked what comes in, and told it once.
     bool WantsFindings() const override { return false; }
     bool AllowsRepetition() const override;
-    int WriteOutput(std::string_view text, std::string_view suffix) override;
+    int WriteOutput(std::initializer_list<std::string_view> texts,
+                    std::string_view suffix) override;
     int FireError(int code, std::string_view text) override;
 
 private:

@@ -635,14 +635,14 @@ TEST(WritersTest, TheServiceStringLeavesWithItsHeader) {
     EXPECT_EQ(writer.Output() + writer.output, "");
     EXPECT_EQ(writer.Run("EndInterchange"), 1011);
     // One that was refused is no reason for the next to have none.
-    ASSERT_EQ(writer.Run(header + "42\nConfig IncludeUNA=False"), 0);
+    ASSERT_EQ(writer.Run(header + "42"), 0);
     EXPECT_EQ(writer.Output() + writer.output, "");
-    ASSERT_EQ(writer.Run("FlushSegment\nConfig IncludeUNA=True"), 0);
+    ASSERT_EQ(writer.Run("FlushSegment"), 0);
     EXPECT_EQ(writer.output, "UNA:+.? '\n\n\nUNB+UNOC:3+S+R+260709:1200+42'\n\n\n");
 
-    // The next one has a file of its own, whenever that is named.
+    // The next one has a file of its own.
     const TempFolder folder;
-    ASSERT_EQ(writer.Run("Reset\n" + header + "42"), 0);
+    ASSERT_EQ(writer.Run("Reset\n" + header + "42\nFlushSegment"), 0);
     ASSERT_EQ(writer.Set(kOutputFile, folder.At("order.edi")), 0);
     ASSERT_EQ(writer.Run(header + "43\nEndInterchange"), 0);
     EXPECT_EQ(folder.Content("order.edi"), "UNA:+.? 'UNB+UNOC:3+S+R+260709:1200+43'UNZ+0+43'");

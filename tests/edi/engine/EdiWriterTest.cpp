@@ -40,7 +40,9 @@ public:
     int result = 0;
 
 private:
-    int WriteOutput(std::string_view, std::string_view) override { return result; }
+    int WriteOutput(std::initializer_list<std::string_view>, std::string_view) override {
+        return result;
+    }
 };
 
 }  // namespace

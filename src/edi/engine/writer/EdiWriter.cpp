@@ -1,7 +1,6 @@
 #include "edi/engine/writer/EdiWriter.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "edi/engine/EdiEvents.h"
 #include "runtime/encoder/CodecStream.h"
@@ -32,8 +31,7 @@ EdiWriter::~EdiWriter() = default;
 int EdiWriter::ResetState() {
     const int code = CloseOutput();
     ResetDocument();
-    outputIsNew_ = true;
-    serviceStringDue_ = false;
+    serviceStringWritten_ = false;
     overwrite_ = false;
     suffix_ = 0;
     SetSchemaFormat(0);
@@ -72,7 +70,7 @@ int EdiWriter::SetFileWriteMode(int mode) {
 }
 
 int EdiWriter::SetOutputFile(const char* path) {
-    outputIsNew_ = true;
+    serviceStringWritten_ = false;
     return outputFile_.AssignStr(path);
 }
 
@@ -149,23 +147,19 @@ int EdiWriter::ReportOutput(int code) {
 }
 
 // Everything is stored before the first event: its handler may write on, or end the document.
-int EdiWriter::WriteOutput(std::string_view text, std::string_view suffix) {
-    const std::size_t serviceString = std::exchange(serviceStringLength_, 0);
-    if (output_ != nullptr) {
-        (void)output_->WriteString(text);
-        RETURN_IF_ERROR(ReportOutput(output_->WriteString(suffix)));
+int EdiWriter::WriteOutput(std::initializer_list<std::string_view> texts, std::string_view suffix) {
+    for (const std::string_view text : texts) {
+        if (output_ != nullptr) {
+            (void)output_->WriteString(text);
+            RETURN_IF_ERROR(ReportOutput(output_->WriteString(suffix)));
+        }
     }
-    const auto tell = [&](std::string_view segment) {
-        RaiseEvent(edi_events::kOutput, segment);
+    for (const std::string_view text : texts) {
+        RaiseEvent(edi_events::kOutput, text);
         if (!suffix.empty()) {
             RaiseEvent(edi_events::kOutput, suffix);
         }
-    };
-    if (serviceString > 0) {
-        tell(text.substr(0, serviceString));
-        text.remove_prefix(serviceString + suffix.size());
     }
-    tell(text);
     return 0;
 }
 
@@ -216,8 +210,6 @@ int EdiWriter::OpenInterchange(std::string_view version) {
     RETURN_IF_ERROR(OpenOutput());
     standard.SetVersion(version);
     level_ = Level::Interchange;
-    mayHaveServiceString_ = includeUna_;
-    serviceStringDue_ |= std::exchange(outputIsNew_, false);
     return standard.HasHeaderInData()
                ? BeginHeader(standard.BuildInterchangeHeader(HeaderOf(Level::Interchange)))
                : 0;

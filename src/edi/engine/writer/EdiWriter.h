@@ -10,6 +10,7 @@
 // and render segments in other forms than EDI. Handlers of the events may call the writer.
 #pragma once
 
+#include <initializer_list>
 #include <memory>
 #include <optional>
 #include <string_view>
@@ -92,8 +93,8 @@ protected:
     // 1099 for a tag that would not be read back as the tag of this one segment.
     virtual int CheckTag(std::string_view tag);
     virtual bool AllowsRepetition() const { return Standard().AllowsRepetition(); }
-    // Takes a finished text and what follows it: here the file or OutputData, and Output events.
-    virtual int WriteOutput(std::string_view text, std::string_view suffix);
+    // Takes finished texts and what follows each: here the file or OutputData, and Output events.
+    virtual int WriteOutput(std::initializer_list<std::string_view> texts, std::string_view suffix);
     virtual int FireError(int code, std::string_view text);
     // Without the interchange code, which only readers have.
     int ReportWarning(const ValidationWarning& warning) override;
@@ -103,7 +104,7 @@ protected:
     [[nodiscard]] int WriteComplete(EdiSegment& segment, bool isTrailer);
     // Writes a text between segments, with the suffix; nothing for an empty one.
     [[nodiscard]] int WriteRaw(std::string_view text) {
-        return text.empty() ? 0 : WriteOutput(text, SuffixText());
+        return text.empty() ? 0 : WriteOutput({text}, SuffixText());
     }
     // Empty for the JSON form, whatever the host chose.
     std::string_view SuffixText() const;
@@ -117,7 +118,7 @@ protected:
     bool crossFieldValidation_ = false;
     ByteString controllingAgency_{"UN"};  // of EDIFACT message headers
 
-    bool outputIsNew_ = true;  // no interchange has begun in it
+    bool serviceStringWritten_ = false;
 
 private:
     // Where the next part of the pending segment goes, from 0; -1 before the first one.
@@ -160,7 +161,7 @@ private:
     // Data needs none of what headers and trailers need.
     int WriteSegment(const EdiSegment& segment, bool isData = false);
     int ValidateSegment(const EdiSegment& segment);
-    int RenderServiceString(const EdiSegment& segment, ByteString& out, std::size_t& length);
+    int RenderServiceString(const EdiSegment& segment, ByteString& out);
     SegmentLayout LayoutOf(const EdiSegment& segment) const;
     void NoteWritten(const EdiSegment& segment);
     const EdiDelimiters& DelimitersInForce() const {
@@ -191,10 +192,7 @@ private:
     std::shared_ptr<const SchemaTransactionSet> schema_;
     // Readers go by what the last interchange or HL7 header names, whatever the settings say.
     std::optional<EdiDelimiters> namedDelimiters_;
-    bool hasServiceString_ = false;        // the open document
-    bool mayHaveServiceString_ = false;    // the setting when it began
-    bool serviceStringDue_ = false;        // the output has had none
-    std::size_t serviceStringLength_ = 0;  // in front of the header that is written next
+    bool hasServiceString_ = false;  // the open document
 
     bool overwrite_ = false;
     bool transactionOnly_ = false;  // a transaction is a whole document

@@ -181,13 +181,11 @@ int EdiWriter::WriteSegment(const EdiSegment& segment, bool isData) {
         return ReportFailure(kDocumentEnded);
     }
     RETURN_IF_ERROR(CheckPackage(segment));
+    ByteString serviceString;
+    RETURN_IF_ERROR(level_ == Level::Interchange ? RenderServiceString(segment, serviceString) : 0);
     ByteString text = std::move(rendered_);
-    std::size_t serviceString = 0;
-    int code = level_ == Level::Interchange ? RenderServiceString(segment, text, serviceString) : 0;
-    code = code != 0 ? code : RenderSegment(segment, text);
+    int code = RenderSegment(segment, text);
     if (code == 0) {
-        serviceStringLength_ = serviceString;
-        serviceStringDue_ = serviceStringDue_ && serviceString == 0;
         const bool isObject = IsObject(segment);
         segments_ += isObject ? 0 : 1;
         if (!isData) {
@@ -196,7 +194,13 @@ int EdiWriter::WriteSegment(const EdiSegment& segment, bool isData) {
         // In EDI, whatever stands before the object would be its first bytes.
         const bool isAlone =
             (isObject || package_.AwaitsObject()) && Standard().GetInnerStandard() == nullptr;
-        code = WriteOutput(text.View(), isAlone ? std::string_view() : SuffixText());
+        const std::string_view suffix = isAlone ? std::string_view() : SuffixText();
+        if (serviceString.IsEmpty()) {
+            code = WriteOutput({text.View()}, suffix);
+        } else {
+            serviceStringWritten_ = true;
+            code = WriteOutput({serviceString.View(), text.View()}, suffix);
+        }
     }
     text.Recycle();
     rendered_ = std::move(text);
@@ -240,26 +244,23 @@ int EdiWriter::ValidateSegment(const EdiSegment& segment) {
 }
 
 // What it has to name depends on the interchange header, so both leave together.
-int EdiWriter::RenderServiceString(const EdiSegment& segment, ByteString& out,
-                                   std::size_t& length) {
+int EdiWriter::RenderServiceString(const EdiSegment& segment, ByteString& out) {
     const EdiStandard& standard = Standard();
-    if (!mayHaveServiceString_ || !standard.IsTag(Envelope::InterchangeHeader, segment.Tag())) {
+    if (!includeUna_ || !standard.IsTag(Envelope::InterchangeHeader, segment.Tag())) {
         return 0;
     }
     const EdiDelimiters chosen = standard.ChosenFor(segment);
     // A document whose separators are not the usual ones cannot be read without it.
-    if (!serviceStringDue_ && standard.Delimiters() == standard.Table().delimiters &&
+    if (serviceStringWritten_ && standard.Delimiters() == standard.Table().delimiters &&
         standard.NamedBy(segment, chosen) == chosen) {
         return 0;
     }
     RETURN_IF_ERROR(standard.GetServiceStringAdvice(chosen, out));
-    if (out.IsEmpty()) {
-        return 0;
+    if (!out.IsEmpty()) {
+        hasServiceString_ = true;
+        namedDelimiters_ = chosen;
     }
-    hasServiceString_ = true;
-    namedDelimiters_ = chosen;
-    length = out.View().size();
-    return out.Append(SuffixText());
+    return 0;
 }
 
 SegmentLayout EdiWriter::LayoutOf(const EdiSegment& segment) const {
