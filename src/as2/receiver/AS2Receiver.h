@@ -133,6 +133,7 @@ private:
 
     // --- AS2ReceiverStoring.cpp ---
     Verdict FindMarker(Arrival& arrival);
+    Verdict StartLateLog(Arrival& arrival);
     static Verdict MarkerFailure(const Arrival& arrival);
     Verdict CheckOpenedText(const Arrival& arrival);
     void ConfirmDuplicate(const std::string& firstMic);

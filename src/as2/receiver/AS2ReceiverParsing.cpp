@@ -101,6 +101,7 @@ Verdict AS2Receiver::Receive() {
         }
     }
     Arrival arrival{{*this, options_, certificates_}};
+    arrival.lacksLog = log.directoryTemplate.IsEmpty();
     const bool resumes =
         !body_->IsFile() && !options_.restartDirectory.empty() && !headers_.Get("Etag").empty();
     if (Verdict verdict = resumes ? ResumeTransfer(arrival) : Verdict()) {
@@ -294,6 +295,9 @@ Verdict AS2Receiver::Accept(Arrival& arrival) {
     }
     if (Verdict verdict =
             CheckPartnerAndSecurity(options_, request_.protection, as2From.View(), as2To.View())) {
+        return verdict;
+    }
+    if (Verdict verdict = StartLateLog(arrival)) {
         return verdict;
     }
     if (!IsAlive()) {  // nobody is left to send a receipt, so the partner will try again

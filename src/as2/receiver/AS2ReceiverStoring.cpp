@@ -23,14 +23,11 @@ Verdict AS2Receiver::Arrival::ContentFailure() const {
 // --- Duplicates ---
 
 Verdict AS2Receiver::FindMarker(Arrival& arrival) {
-    if (!options_.detectDuplicates || WithoutAngleBrackets(messageId.View()).empty()) {
+    if (!options_.detectDuplicates || log.directoryTemplate.IsEmpty() ||
+        WithoutAngleBrackets(messageId.View()).empty()) {
         return {};
     }
     ByteString name;
-    if (log.directoryTemplate.IsEmpty()) {
-        log.ReportWriteFailure("Duplicates cannot be detected without a log directory.");
-        return {};
-    }
     if (!log.IsOpen() || !ResolveLogName("MessageId", name)) {
         const std::string cause = log.LastErrorText();
         return Refusal{
@@ -40,6 +37,21 @@ Verdict AS2Receiver::FindMarker(Arrival& arrival) {
     }
     arrival.marker.emplace(log.Directory().View(), EscapeFileName(name.View()));
     return arrival.marker->Find(arrival.firstMic) == 0 ? Verdict() : MarkerFailure(arrival);
+}
+
+// A handler may have named the folder meanwhile, above all with a profile.
+Verdict AS2Receiver::StartLateLog(Arrival& arrival) {
+    if (!arrival.lacksLog) {
+        return {};
+    }
+    if (!log.directoryTemplate.IsEmpty()) {
+        StartLog();
+        return FindMarker(arrival);
+    }
+    if (options_.detectDuplicates) {
+        log.ReportWriteFailure("Duplicates cannot be detected without a log directory.");
+    }
+    return {};
 }
 
 void AS2Receiver::ConfirmDuplicate(const std::string& firstMic) {

@@ -17,6 +17,7 @@ struct AS2Receiver::Arrival {
     TeeInputStream requestLog{};
     bool isProtected = false;
     bool isExchange = false;
+    bool lacksLog = false;  // no folder is named for it when the message comes
 
     std::optional<DuplicateMarker> marker{};  // while duplicates are looked for
     std::string markerNotice{};               // why a stored message has none

@@ -301,6 +301,30 @@ TEST(RequestsTest, WhatAHandlerAppliesIsForItsMessageAlone) {
     EXPECT_FALSE(FilesIn(folder.At("a/Incoming")).empty());
 }
 
+TEST(RequestsTest, AProfileThatAHandlerAppliesFindsDuplicates) {
+    const TempFolder folder;
+    ReceiverHost receiver("", false);
+    receiver.Config("DetectDuplicates=1");
+    std::string from, errors;
+    receiver.handler = [&](int event, void**) {
+        errors += event == RECEIVER(ON_ERROR) ? receiver.LastError() + "|" : "";
+        return event != RECEIVER(ON_SIGNER_CERT_INFO)
+                   ? 0
+                   : receiver.Call(RECEIVER(DO_APPLY_PARTNER_PROFILE),
+                                   Profile("PartnerInfo", folder.Path(), from,
+                                           Certificate("Signing", "partner.crt")));
+    };
+    const partner::Message order = partner::Make("signed", {"layers=sign"});
+    for (const char* name : {"a", "b", "a", "b"}) {
+        from = name;
+        EXPECT_EQ(receiver.Process(order), 0) << receiver.LastError();
+    }
+    for (const char* name : {"a/Incoming", "b/Incoming"}) {
+        EXPECT_EQ(FilesIn(folder.At(name)).size(), 1) << name;
+    }
+    EXPECT_EQ(errors, "");
+}
+
 TEST(RequestsTest, InSituNoCertificateComesFromAProfile) {
     ReceiverHost receiver;
     receiver.Config("InSitu-Request-Dir=somewhere");
