@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "http/HttpExchange.h"
+#include "http/http2/Http2Connection.h"
 #include "http/platform/PlatformHttpWorker.h"
 
 namespace {
@@ -170,7 +171,8 @@ void HttpClient::CloseSocket(platform::CloseMode mode) {
         GetSocket().HasEnded() || (tls != nullptr && tls->HasPeerSentCloseNotify());
     closedByPeer_ = hasEnded && !HasUnreadInput();
     const std::size_t farewell = tls != nullptr ? kLongestTlsFarewell : 0;
-    isOutputConfirmed_ = GetSocket().UnconfirmedBytes() <= farewell;
+    const std::size_t queued = UnsentBytes() + (http2_ != nullptr ? http2_->Output().size() : 0);
+    isOutputConfirmed_ = GetSocket().UnconfirmedBytes() + queued <= farewell;
     TransferClient::CloseSocket(mode);
     http2_.reset();
     connectionHasLogin_ = false;

@@ -125,12 +125,15 @@ void HttpExchange::Trace(std::string_view bytes) {
     }
 }
 
+// While another instance's handler works, the last bytes leave, and the reply and the close may
+// come before this wait sees any of it.
 int HttpExchange::WaitUntilSent() {
-    if (client_.HasUnsentOutput()) {
-        RETURN_IF_ERROR(WaitToSend([&] { return !client_.HasUnsentOutput(); }));
-    }
     isOnItsWay_ = true;
-    return 0;
+    int code = Flush();
+    if (code == 0 && client_.HasUnsentOutput()) {
+        code = WaitToSend([&] { return !client_.HasUnsentOutput(); });
+    }
+    return isSent_ && !HasFailed() ? 0 : code;
 }
 
 int HttpExchange::StopUpload(int code, std::string_view text) {

@@ -50,6 +50,8 @@ protected:
     virtual bool FramesEmptyBody() const { return false; }
     // Sends the block and reports its progress.
     virtual int SendBlock(std::string_view block, bool isLast) = 0;
+    // Hands the socket what the version has queued.
+    virtual int Flush() { return 0; }
     // Failures of the sink are known to the client already.
     virtual int Parse(std::string_view bytes) = 0;
     virtual bool EndsAtClose() const { return false; }
@@ -129,7 +131,7 @@ private:
     bool isUnheard_ = false;
 
     bool sendsBody_ = false;
-    bool isOnItsWay_ = false;  // the system has all of the request
+    bool isOnItsWay_ = false;  // the whole request, though some of it may still be queued
     bool isSent_ = false;
     bool isRefused_ = false;  // the reply wants no more of the body
     std::size_t pieceSize_ = 0;

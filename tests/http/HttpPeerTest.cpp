@@ -170,6 +170,96 @@ for status in (b"201", b"202"):
     }
 }
 
+// Another instance of the thread, whose handler works until the condition holds.
+class Neighbour : public SocketBase {
+public:
+    explicit Neighbour(std::function<bool()> isDone) : isDone_(std::move(isDone)) {}
+
+private:
+    void HandleMessage(const platform::Message&) override {
+        EXPECT_TRUE(peers::WaitUntil([this] { return DoEvents() == 0 && isDone_(); }));
+    }
+
+    const std::function<bool()> isDone_;
+};
+
+// While it works, the last bytes of a message leave, and the reply and the close come. The status
+// counts what the server has read. It keeps a connection for a second message, and ends that as it
+// is told.
+TEST(HttpPeerTest, ANeighboursWorkNeitherDoublesNorFailsAMessage) {
+    const char* const kServer = R"(
+import re, socket, ssl, struct, sys
+context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
+context.load_cert_chain(sys.argv[2])
+context.set_alpn_protocols(["h2"])
+listener = context.wrap_socket(socket.create_server(("127.0.0.1", int(sys.argv[1]))))
+status = 200
+def frame(kind, flags, stream, content):
+    return len(content).to_bytes(3, "big") + bytes([kind, flags]) + stream + content
+def read_message():
+    global status
+    status += 1
+    if not connection.selected_alpn_protocol():
+        head = b""
+        while not head.endswith(b"\r\n\r\n"):
+            head += input.readline() or sys.exit()
+        input.read(int(re.search(rb'Content-Length: (\d+)', head)[1]))
+        return b"HTTP/1.1 %d OK\r\nContent-Length: 0\r\n\r\n" % status
+    kind, flags = 1, 0
+    while kind != 0 or not flags & 1:
+        head = input.read(9)
+        kind, flags = head[3:5]
+        input.read(int.from_bytes(head[:3], "big"))
+    return frame(1, 5, head[5:], b"\x08\x03%d" % status)
+while True:
+    connection, _ = listener.accept()
+    input = connection.makefile("rb")
+    if connection.selected_alpn_protocol():
+        input.read(24)
+        connection.sendall(frame(4, 0, bytes(4), struct.pack(">HI", 4, 1 << 20)) +
+                           frame(8, 0, bytes(4), struct.pack(">I", 1 << 20)))
+    connection.sendall(read_message())
+    if sys.argv[3] == "reset":
+        input.read(1)
+        connection.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, struct.pack("ii", 1, 0))
+    else:
+        reply = read_message()
+        connection.sendall(reply if sys.argv[3] == "reply" else b"")
+    input.close()
+    connection.close()
+)";
+    const struct {
+        const char* ending;
+        const char* result;
+    } kCases[] = {{"reply", "0"}, {"silence", "10057"}, {"reset", "0"}};
+    for (const char* version : {"1.1", "2.0"}) {
+        for (const auto& c : kCases) {
+            SCOPED_TRACE(std::string(version) + " " + c.ending);
+            peers::Server server;
+            ASSERT_TRUE(server.Start(
+                {.arguments = {"python3", "-c", kServer, "@PORT@", kKeys + "rsa.pem", c.ending}}));
+            const std::string url = "https://localhost:" + std::to_string(server.Port());
+            TestClient client;
+            client.Set(std::string("HTTPVersion=") + version);
+            client.Set("KeepAlive=True");
+            ASSERT_EQ(client.SetOutBufferSize(4096), 0);
+            ASSERT_EQ(client.SetPostData(Noise(250000)), 0);
+            ASSERT_EQ(client.Run(HttpAction::Post, url), "0");
+
+            Neighbour neighbour([&] { return !client.IsConnected(); });
+            bool isFirst = true;
+            client.onEvent = [&](std::string_view name, auto) {
+                if (name == "StartTransfer" && std::exchange(isFirst, false)) {
+                    neighbour.PostToSelf();
+                }
+            };
+            EXPECT_EQ(client.Run(HttpAction::Post, url).substr(0, 5), c.result);
+            EXPECT_EQ(client.Run(HttpAction::Post, url), "0");
+            EXPECT_EQ(client.Response().statusCode, 203);
+        }
+    }
+}
+
 TEST_F(NginxTest, Http2FallsBackOrFails) {
     TestClient client;
     client.Set("HTTPVersion=2.0");

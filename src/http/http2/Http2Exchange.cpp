@@ -65,17 +65,17 @@ int Http2Exchange::Begin(std::string_view method, bool withBody) {
         return Fail(code, connection_->ErrorText());
     }
     // Coded headers cannot be masked in part.
-    return client_.IsRecording() ? Flush(std::string(connection_->Output().size(), 'x')) : 0;
+    return client_.IsRecording() ? FlushMasked(std::string(connection_->Output().size(), 'x')) : 0;
 }
 
 int Http2Exchange::SendBlock(std::string_view block, bool isLast) {
-    if (SendsBody()) {
-        do {
-            RETURN_IF_ERROR(SendWhatIsAllowed(block, isLast));
-        } while (!block.empty());
+    if (!SendsBody()) {
+        return WaitUntilSent();
     }
-    RETURN_IF_ERROR(Flush());
-    return isLast ? WaitUntilSent() : 0;
+    do {
+        RETURN_IF_ERROR(SendWhatIsAllowed(block, isLast));
+    } while (!block.empty());
+    return 0;
 }
 
 int Http2Exchange::SendWhatIsAllowed(std::string_view& block, bool isLast) {
@@ -94,11 +94,11 @@ int Http2Exchange::SendWhatIsAllowed(std::string_view& block, bool isLast) {
                                                       ": " + connection.ErrorText());
         }
     } while (!block.empty() && connection.SendAllowance() > 0);
-    RETURN_IF_ERROR(Flush());
+    RETURN_IF_ERROR(isLast && block.empty() ? WaitUntilSent() : Flush());
     return ReportProgress(before - block.size(), Http2Connection::kMostDataInFrame);
 }
 
-int Http2Exchange::Flush(MaskedCopy masked) {
+int Http2Exchange::FlushMasked(MaskedCopy masked) {
     while (!connection_->Output().empty()) {
         RETURN_IF_ERROR(WaitToSend([&] { return client_.IsReadyToSend(); }));
         if (const int code = SendHttp2Output(masked); code != 0) {

@@ -23,7 +23,8 @@ private:
 
     int BuildHttp2HeaderList(std::string_view method, bool withBody, HpackFields& fields);
     int SendWhatIsAllowed(std::string_view& block, bool isLast);
-    int Flush(MaskedCopy masked = {});
+    int Flush() override { return FlushMasked({}); }
+    int FlushMasked(MaskedCopy masked);
 
     const std::shared_ptr<Http2Connection> connection_;  // a close drops the client's
 };

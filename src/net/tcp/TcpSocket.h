@@ -173,6 +173,7 @@ public:
     void PostWritable() { Post(platform::Event::Write); }
     // Whether bytes that count as sent have not reached the system yet.
     virtual bool HasUnsentOutput() const { return !output_.IsEmpty(); }
+    std::size_t UnsentBytes() const { return output_.Size(); }
     // Offers them to the system once more: true while some remain and the socket is sound.
     bool IsOutputBlocked();
     // Waits until there are none, or the connection is gone.
