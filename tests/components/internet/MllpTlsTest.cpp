@@ -99,13 +99,13 @@ TEST_P(MllpTlsTest, AConnectThatFailsCostsNoLaterOneTheCertificate) {
     client.SetNumber(QUORVELEDI_MLLPCLIENT_SSL_CERT_STORE_TYPE, kPemKeyFile);
     client.SetBytes(QUORVELEDI_MLLPCLIENT_SSL_CERT_STORE, PathOf("rsa"));
     const int port = server.Listen();
-    client.Config("SSLCipherStrength=1000");  // our own engine doesn't know it
-    EXPECT_EQ(client.Connect(port, "localhost"), GetParam() ? 0 : 273);
-    client.Disconnect();
-    shown.clear();
-    client.Config("SSLCipherStrength=0");
-    ASSERT_EQ(client.Connect(port, "localhost"), 0) << client.LastError();
-    EXPECT_EQ(shown, "O=rsa, CN=localhost");
+    for (const bool fails : {true, false, true, false, false}) {
+        client.Config(fails ? "SSLCipherStrength=1000" : "SSLCipherStrength=0");
+        const bool isRefused = fails && !GetParam();  // our own engine doesn't know it
+        ASSERT_EQ(client.Connect(port, "localhost"), isRefused ? 273 : 0) << client.LastError();
+        EXPECT_EQ(std::exchange(shown, ""), isRefused ? "" : "O=rsa, CN=localhost");
+        client.Disconnect();
+    }
 }
 
 // That is told while the connect still has use for what it began with.
