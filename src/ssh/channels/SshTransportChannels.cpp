@@ -357,7 +357,7 @@ int SshTransport::DispatchToChannel(std::string_view payload) {
             const std::uint32_t dataType = type == kChannelData ? 0 : reader.U32();
             const std::string_view bytes = reader.Text();
             RETURN_IF_ERROR(reader.HasFailed() ? session_->Fail(kSshShortMessage)
-                                               : UseLocalWindow(*channel, payload.size()));
+                                               : UseLocalWindow(*channel, bytes.size()));
             if (type == kChannelData) {
                 return ReceiveChannelData(*channel, bytes);
             }
@@ -383,7 +383,7 @@ int SshTransport::DispatchToChannel(std::string_view payload) {
 }
 
 // Opens the window again when half of it is used up: some servers, once they have nothing left of
-// it, wait without reading. Whole messages count, which is a little more than the server counts.
+// it, wait without reading.
 int SshTransport::UseLocalWindow(SshChannel& channel, std::size_t count) {
     channel.localWindow -= static_cast<std::int64_t>(count);
     if (channel.localWindow > settings_.maxWindowSize / 2 || !channel.IsOpen()) {
@@ -423,8 +423,7 @@ int SshTransport::AnswerChannelRequest(SshChannel& channel, std::string_view pay
                                        ByteReader& reader) {
     const std::string_view type = reader.Text();
     const bool wantsReply = reader.Flag();
-    RETURN_IF_ERROR(reader.HasFailed() ? session_->Fail(kSshShortMessage)
-                                       : UseLocalWindow(channel, payload.size()));
+    RETURN_IF_ERROR(reader.HasFailed() ? session_->Fail(kSshShortMessage) : 0);
     const bool isKeepAlive = type == "keepalive@openssh.com";
     const bool succeeds = isKeepAlive || OnChannelRequest(channel, type, payload);
     if (wantsReply && channel.IsOpen()) {

@@ -253,7 +253,7 @@ class Connection(socketserver.StreamRequestHandler):
             elif kind == 90:
                 fields.text()
                 fields.number()
-                self.window = fields.number()
+                self.window = self.widest = fields.number()
                 self.send(b"\x5c" + u32(0) + u32(1) + text("") + text("") if self.has("no-channel")
                           else b"\x5b" + u32(0) + u32(5) + u32(2**31) + u32(32768))
             elif kind == 98:
@@ -262,6 +262,8 @@ class Connection(socketserver.StreamRequestHandler):
             elif kind == 93:
                 fields.number()
                 self.window += fields.number()
+                if self.window > self.widest:  # above 4 GB, others hang up
+                    raise ConnectionError()
             elif kind == 94:
                 fields.number()
                 sftp.feed(fields.text())
