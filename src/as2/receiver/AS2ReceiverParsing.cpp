@@ -197,6 +197,11 @@ Verdict AS2Receiver::ProcessPayload(Arrival& arrival, InputStream& body) {
         decoder.notesFolder = log.Directory().View();
     }
     Verdict decoded = decoder.DecodeProtected(headers_.Text(), body);
+    // A handler may have applied a profile, whose folder exists. Any other may still be a template.
+    const std::string_view lateFolder = log.directoryTemplate.View();
+    if (options_.detectDuplicates && arrival.lacksLog && IsDirectory(lateFolder)) {
+        decoder.notesFolder = lateFolder;
+    }
     if (Verdict refusal = CheckOpenedText(arrival)) {
         decoder.isExposed = true;
         decoded = std::move(refusal);

@@ -253,12 +253,20 @@ TEST_F(StrangersTest, OnlyASignerWhomTheHostKnowsMakesANote) {
     }
 }
 
-// A host may start one for each request.
+// A host may start one for each request, and a handler may name the folder, as a profile does.
 TEST_F(StrangersTest, ProcessesThatDetectDuplicatesShareTheirNotes) {
-    for (const std::string& logName : {std::string("%Timestamp%"), std::string(300, 'x')}) {
+    const std::pair<std::string, bool> cases[] = {
+        {"%Timestamp%", false}, {std::string(300, 'x'), false}, {"%Timestamp%", true}};
+    for (const auto& [logName, isNamedLate] : cases) {
         const Captured captured({"layers=sign,encrypt", "id="});
         ReceiverHost receiver("partner", false);
-        receiver.Set(RECEIVER(LOG_DIRECTORY), receiver.folder.At("logs"));
+        const int momentOfName = isNamedLate ? RECEIVER(ON_SIGNER_CERT_INFO) : 0;
+        receiver.handler = [&](int event, void**) {
+            return event == momentOfName
+                       ? receiver.Set(RECEIVER(LOG_DIRECTORY), receiver.folder.Path())
+                       : 0;
+        };
+        receiver.handler(0, nullptr);
         receiver.Configure({"DetectDuplicates=1", "LogOptions=", "LogFilename=" + logName});
         const std::pair<std::string, int> posts[] = {{captured.message.Whole(), 0},
                                                      {captured.Respelt(), 712},
@@ -270,7 +278,7 @@ TEST_F(StrangersTest, ProcessesThatDetectDuplicatesShareTheirNotes) {
             }
             int status = -1;
             ASSERT_EQ(waitpid(child, &status, 0), child);
-            EXPECT_EQ(status, 0) << code << " " << logName;
+            EXPECT_EQ(status, 0) << code << " " << logName << isNamedLate;
         }
     }
 }
