@@ -110,6 +110,17 @@ CmsDecryptor::Choice CmsDecryptor::FindRecipient() const {
     return choice;
 }
 
+bool CmsDecryptor::IsOurs(const KeyTransRecipientInfo& recipient) const {
+    const CertificateList& ours = *options_.certificates;
+    for (int entry = 0; entry < ours.Count(); ++entry) {
+        const CertificatePtr certificate = ours.CertificateAt(entry);
+        if (certificate != nullptr && recipient.Compare(*certificate) != CmsPartyId::Match::None) {
+            return true;
+        }
+    }
+    return false;
+}
+
 void CmsDecryptor::LogChoice(const Choice& choice) const {
     LogSink* const log = options_.log;
     if (log == nullptr) {

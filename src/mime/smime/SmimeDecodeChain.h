@@ -95,8 +95,8 @@ struct SmimeDecodeResult {
 struct OpenedText {
     static constexpr std::size_t kMostKeys = 16;
 
-    // Codes of the content key with what it was encrypted to, ours first, since another recipient
-    // may be ours as well. Some programs encrypt one key anew for each message; no stranger can.
+    // Codes of the content key with what it was encrypted to, for each recipient that is ours, the
+    // used one first. Some programs encrypt one key anew for each message; no stranger can.
     std::vector<ByteString> keys;
     ByteString ciphertext;  // a code of IV and ciphertext
     ByteString mic;

@@ -209,7 +209,7 @@ TEST_F(StrangersTest, APartnerMayUseOneContentKey) {
     }
 }
 
-TEST_F(StrangersTest, ManyRecipientsAskTheHostSeldom) {
+TEST_F(StrangersTest, ManyRecipientsAskSeldomAndMakeOneNote) {
     Captured captured({"layers=sign,encrypt"});
     const Captured foreign({"layers=sign,encrypt", "recipient=stranger"});
     for (int count = 0; count < 300; ++count) {
@@ -223,6 +223,10 @@ TEST_F(StrangersTest, ManyRecipientsAskTheHostSeldom) {
     };
     EXPECT_EQ(receiver.Process(captured.Request()), 0);
     EXPECT_EQ(asked, 256);
+    const auto isNote = [](const auto& file) {
+        return file.first.starts_with('.') && file.first != ".lock";
+    };
+    EXPECT_EQ(std::ranges::count_if(FilesIn(logs), isNote), 1);
 }
 
 TEST_F(StrangersTest, ARefusalBehindTheSignatureTellsAsMuchAsSuccess) {

@@ -61,11 +61,13 @@ int DecryptInputStream::Start() {
 // The key with the number that was decrypted to it. Zeros in front of that change nothing.
 int DecryptInputStream::GetKeyCodes(std::size_t most, std::vector<ByteString>& codes) const {
     const auto& recipients = envelope_.recipientInfos;
-    codes.resize(std::min(most, recipients.size()));
-    for (std::size_t index = 0; index < codes.size(); ++index) {
+    codes.clear();
+    for (std::size_t index = 0; index < recipients.size() && codes.size() < most; ++index) {
         const auto& recipient = recipients[(decryptor_.Recipient() + index) % recipients.size()];
-        RETURN_IF_ERROR(
-            cipher_.GetKeyCode(SignificantBytes(recipient.encryptedKey.View()), codes[index]));
+        if (index == 0 || decryptor_.IsOurs(recipient)) {
+            RETURN_IF_ERROR(cipher_.GetKeyCode(SignificantBytes(recipient.encryptedKey.View()),
+                                               codes.emplace_back()));
+        }
     }
     return 0;
 }

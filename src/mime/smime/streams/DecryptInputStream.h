@@ -15,7 +15,8 @@ public:
     // two failures would let a stranger decrypt.
     [[nodiscard]] int BlankPadding();
 
-    // Of the content key with each encrypted key, ours first: see OpenedText.
+    // Of the content key with each key that was encrypted for us, the used one first: see
+    // OpenedText.
     [[nodiscard]] int GetKeyCodes(std::size_t most, std::vector<ByteString>& codes) const;
 
     // All four hold once the stage is read to its end.
