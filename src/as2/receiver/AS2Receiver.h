@@ -7,6 +7,7 @@
 // Whatever would start or replace a request answers 143 there.
 #pragma once
 
+#include <chrono>
 #include <memory>
 #include <optional>
 #include <string>
@@ -117,7 +118,7 @@ private:
 
     // --- AS2ReceiverParsing.cpp: the steps of ParseRequest. ---
     int Parse();
-    Verdict Receive();
+    Verdict Receive(std::chrono::steady_clock::time_point& start);
     InputStream& LoggedBody(Arrival& arrival);
     Verdict ResumeTransfer(Arrival& arrival);
     Verdict TakeMessage(Arrival& arrival, InputStream& body);

@@ -70,10 +70,10 @@ int AS2Receiver::Parse() {
     }
 
     request_.status = 0;
-    const Clock::time_point start = Clock::now();
+    Clock::time_point start = Clock::now();
     Verdict verdict;
     try {
-        verdict = Receive();
+        verdict = Receive(start);
     } catch (const std::bad_alloc&) {  // it must not leave the status 0 behind
         verdict = Refusal{kOutOfMemory.code, kOutOfMemory.text};
     }
@@ -93,7 +93,8 @@ int AS2Receiver::Parse() {
     return Report(verdict);
 }
 
-Verdict AS2Receiver::Receive() {
+// What comes before the content key is known depends on no decrypted byte, and may take its time.
+Verdict AS2Receiver::Receive(Clock::time_point& start) {
     StartLog();
     for (const Verdict& failure : {certificates_.LoadOwn(), certificates_.LoadSigners()}) {
         if (failure) {
@@ -127,6 +128,7 @@ Verdict AS2Receiver::Receive() {
                           PayloadDecoder::IsProtected(headers_.Text());
     const std::uint32_t status = request_.status;
     Verdict verdict = TakeMessage(arrival, body);
+    start = std::max(start, arrival.decoder.keyKnownAt);
     return verdict && arrival.decoder.isExposed ? HideCause(std::move(*verdict), status) : verdict;
 }
 

@@ -216,6 +216,9 @@ TEST_F(StrangersTest, ManyRecipientsAskSeldomAndMakeOneNote) {
         captured.recipients.insert(0, foreign.recipients);
     }
     ReceiverHost receiver("partner", false);
+    const std::string logs = receiver.folder.At("logs");
+    receiver.Set(RECEIVER(LOG_DIRECTORY), logs);
+    receiver.Config("DetectDuplicates=1");
     int asked = 0;
     receiver.handler = [&](int event, void**) {
         asked += event == RECEIVER(ON_RECIPIENT_INFO);
@@ -318,15 +321,20 @@ TEST_F(StrangersTest, TheAnswerTakesLongerThanHandlersAndBodies) {
         {partner::Make(kOrder, {"layers=encrypt"}).Whole(), milliseconds(32)},
         {partner::Make(std::string(1 << 20, 'x'), {"layers=encrypt"}).Whole(), milliseconds(140)}};
     ReceiverHost receiver("partner", false);
-    receiver.handler = [](int event, void**) {
+    // What a handler takes for the recipient, who is the same for all messages, tells nothing.
+    auto start = std::chrono::steady_clock::now();
+    receiver.handler = [&](int event, void**) {
         std::this_thread::sleep_for(milliseconds(event == RECEIVER(ON_SIGNER_CERT_INFO) ? 20 : 0));
+        if (event == RECEIVER(ON_RECIPIENT_INFO)) {
+            std::this_thread::sleep_for(milliseconds(50));
+            start = std::chrono::steady_clock::now();
+        }
         return 0;
     };
     const pid_t child = fork();  // a process never forgets its slowest handler
     if (child == 0) {
         bool isLonger = receiver.Process(order) == 0;
         for (const auto& [request, least] : refused) {
-            const auto start = std::chrono::steady_clock::now();
             isLonger = isLonger && receiver.Process(request) == 712 &&
                        std::chrono::steady_clock::now() - start >= least;
         }

@@ -1,7 +1,6 @@
 #include "as2/receiver/payload/PayloadDecoder.h"
 
 #include <bit>
-#include <chrono>
 
 #include "as2/BlockReading.h"
 #include "as2/receiver/EntityText.h"
@@ -169,6 +168,7 @@ void PayloadDecoder::OnRecipientInfo(const char* issuer, const char* serialNumbe
 }
 
 HostStream* PayloadDecoder::OnContentKey(const ByteString& code) {
+    keyKnownAt = std::chrono::steady_clock::now();
     knownCiphertext_ = OpenedTexts::OfProcess().Find(code, notesFolder);
     return knownCiphertext_ ? &waiting_.emplace(options_.WorkFolder(), owner_.GetCodePage())
                             : nullptr;
