@@ -110,18 +110,22 @@ TEST(ReadersTest, BinaryElementsKeepTheirBytes) {
 TEST(ReadersTest, ATextEndsAtTheNulOfItsBuffer) {
     using namespace std::string_literals;
     const std::string message = "MSH|^~\\&|A|B|C|D|2026||ADT^A01|1|P|2.3\rPID|1\r";
+    const std::string interchange = "STX=ANA:1+S:S+R:R+260709:120000+X'MHD=1+ORDHDR:9'MTR=2'END=1'";
+    const std::string filled = "51102110259012323625   00022000232401 231\0\0\0\r\n"s;
     const struct {
         ComponentExports exports;
         std::string text, behind;
         bool isRead;  // what stands behind the text
     } kCases[] = {
         {EXPORTS_OF(HL7Reader), message, "\0|1\rOBX|1|ST|HIV||positive\r\0\0"s, false},
-        {EXPORTS_OF(TRADACOMSReader),
-         "STX=ANA:1+S:S+R:R+260709:120000+X'MHD=1+ORDHDR:9'MTR=2'END=1'", "\0TR=3'END=1'\0"s,
-         false},
+        {EXPORTS_OF(TRADACOMSReader), interchange, "\0TR=3'END=1'\0"s, false},
         {EXPORTS_OF(VDAReader), "51102110259012323625   00022000232401 231\r\n", "\0abc\r\n\0"s,
          false},
         {EXPORTS_OF(HL7Reader), message, "\0|1\rOBX|1\r"s, true},
+        // Several texts with a NUL behind each, and records that are filled with them.
+        {EXPORTS_OF(HL7Reader), message + '\0' + message, "\0"s, false},
+        {EXPORTS_OF(TRADACOMSReader), interchange + "\r\n\0"s + interchange, "\0"s, false},
+        {EXPORTS_OF(VDAReader), filled + filled, "\0abc\r\n\0"s, false},
         // A binary element may be cut behind any byte.
         {EXPORTS_OF(X12Reader), kOrder.substr(0, kOrder.find("BEG*")) + "BIN*12*%PDF", "\0~1\0"s,
          true},

@@ -94,8 +94,24 @@ bool EdiStandard::BelongsToNoTransaction(std::string_view tag) const {
 }
 
 std::string_view EdiStandard::TextIn(std::string_view given) const {
-    const bool isBuffer = table_.textMayBeBuffer && given.ends_with('\0');
-    return isBuffer ? given.substr(0, given.find('\0')) : given;
+    if (!table_.textMayBeBuffer || !given.ends_with('\0')) {
+        return given;
+    }
+    std::size_t end = given.find('\0');
+    while (end != given.npos && !EndsText(given.substr(0, end), given.substr(end + 1))) {
+        end = given.find('\0', end + 1);
+    }
+    return given.substr(0, end);
+}
+
+// A NUL may also fill a record, or stand between two documents.
+bool EdiStandard::EndsText(std::string_view text, std::string_view behind) const {
+    const bool endsLine = text.ends_with('\r') || text.ends_with('\n');
+    if (table_.fixedTagLength > 0) {
+        return endsLine;
+    }
+    const bool isWhole = endsLine || text.ends_with(delimiters_.segmentTerminator);
+    return !isWhole || !NamesDelimiters(behind.substr(0, 3));
 }
 
 int EdiStandard::BinaryElementOf(std::string_view tag) const {

@@ -247,6 +247,9 @@ protected:
     ByteString version_;
 
 private:
+    // Whether a NUL between the two ends what TextIn gives.
+    bool EndsText(std::string_view text, std::string_view behind) const;
+
     const StandardTable& table_;
     std::array<std::string_view, 6> tags_;
     std::array<std::uint32_t, 6> sketches_;  // of the tags
