@@ -57,14 +57,12 @@ void EdiTranslatorCore::HandOverDelimiters() {
     // Anew for each interchange: the header of the last one may have taken some away.
     EdiDelimiters delimiters =
         delimitersChanged_ ? OutputDelimiters() : writer_.Standard().Table().delimiters;
-    // Before syntax version 4, EDIFACT has only the repetitions that somebody wants.
     const bool namesRepetition =
         delimitersChanged_ &&
         (repetitionNamed_ ||
          (parser_.DelimitersKnown() && Standard().Delimiters().repetitionSeparator != '\0'));
-    if (writer_.Standard().Id() == StandardId::Edifact && !namesRepetition &&
-        writer_.Standard().SyntaxVersion() < 4) {
-        delimiters.repetitionSeparator = '\0';
+    if (!namesRepetition) {
+        writer_.Standard().DropRepetitions(writer_.Standard().SyntaxVersion(), delimiters);
     }
     writer_.Standard().SetDelimiters(delimiters);
 }

@@ -121,6 +121,8 @@ public:
     virtual void SetSyntaxVersion(int /*version*/) {}
     // EDIFACT: repetitions are wanted with the separator that is set, whatever the version.
     virtual void NameRepetitionSeparator() {}
+    // EDIFACT: where nobody names their separator, there are none before syntax version 4.
+    virtual void DropRepetitions(int /*syntaxVersion*/, EdiDelimiters& /*delimiters*/) const {}
     // EDIFACT: written into message headers.
     virtual void SetControllingAgency(std::string_view /*agency*/) {}
     const ByteString& NamespaceUri() const { return namespaceUri_; }

@@ -6,11 +6,10 @@
 
 namespace {
 
-// Before syntax version 4 an asterisk was plain text.
-bool HasRepetitions(const EdiSegment& header) {
+int SyntaxVersionIn(const EdiSegment& header) {
     const EdiElement syntax = header.GetElement(0);
     const EdiComponentValue version = syntax ? syntax.GetComponent(1) : EdiComponentValue();
-    return version && StrToInt(version.Value().data()) >= 4;
+    return version ? StrToInt(version.Value().data()) : 0;
 }
 
 }  // namespace
@@ -52,19 +51,25 @@ void EdifactStandard::SetDelimiters(const EdiDelimiters& delimiters) {
     delimitersBefore_.reset();  // what a host chooses stays
 }
 
+// An asterisk was plain text then.
+void EdifactStandard::DropRepetitions(int syntaxVersion, EdiDelimiters& delimiters) const {
+    if (syntaxVersion < 4) {
+        delimiters.repetitionSeparator = '\0';
+    }
+}
+
 EdiDelimiters EdifactStandard::NamedBy(const EdiSegment& header, EdiDelimiters delimiters) const {
     delimiters = EdiStandard::NamedBy(header, delimiters);
-    if (delimiters.repetitionSeparator == Table().delimiters.repetitionSeparator &&
-        !HasRepetitions(header)) {
-        delimiters.repetitionSeparator = '\0';
+    if (delimiters.repetitionSeparator == Table().delimiters.repetitionSeparator) {
+        DropRepetitions(SyntaxVersionIn(header), delimiters);
     }
     return delimiters;
 }
 
 EdiDelimiters EdifactStandard::ChosenFor(const EdiSegment& header) const {
     EdiDelimiters chosen = delimiters_;
-    if (!repetitionNamed_ && !HasRepetitions(header)) {
-        chosen.repetitionSeparator = '\0';
+    if (!repetitionNamed_) {
+        DropRepetitions(SyntaxVersionIn(header), chosen);
     }
     return chosen;
 }
@@ -84,9 +89,8 @@ int EdifactStandard::ParseHeader(std::string_view text, EdiSegment& segment, boo
     const char version = separator < text.size() - 1 ? text[separator + 1] : '0';
     syntaxVersion_ = IsAsciiDigit(version) ? version - '0' : 0;
     if (!serviceStringRead_ && !repetitionNamed_) {
-        // Before syntax version 4 an asterisk was plain text.
-        delimiters_.repetitionSeparator =
-            syntaxVersion_ < 4 ? '\0' : Table().delimiters.repetitionSeparator;
+        delimiters_.repetitionSeparator = Table().delimiters.repetitionSeparator;
+        DropRepetitions(syntaxVersion_, delimiters_);
     }
     serviceStringRead_ = false;
     found = true;

@@ -17,6 +17,7 @@ public:
     int SyntaxVersion() const override { return syntaxVersion_; }
     void SetSyntaxVersion(int version) override { syntaxVersion_ = version; }
     void NameRepetitionSeparator() override { repetitionNamed_ = true; }
+    void DropRepetitions(int syntaxVersion, EdiDelimiters& delimiters) const override;
     void SetControllingAgency(std::string_view agency) override { (void)agency_.Assign(agency); }
 
     EdiDelimiters NamedBy(const EdiSegment& header, EdiDelimiters delimiters) const override;
