@@ -269,6 +269,9 @@ private:
     int ChooseProxy(Route route);
     void LogRequest(Route route);
     int ConnectForRequest();
+    // Servers close a connection that is not used, Apache after five seconds. A message that comes
+    // just then may be confirmed without being read.
+    bool IsSilent() const;
     void UseIPv6ForUrl(bool on);
 
     // HttpClientUrl.cpp
@@ -311,9 +314,6 @@ private:
     bool TakeIdleBytes(std::string_view bytes);
     bool CanReuseConnection();
     bool IsLoggingIn() const { return server_.hasRetried || proxy_.hasRetried; }
-    // Servers close a connection that is not used, Apache after five seconds. A message that comes
-    // just then may be confirmed without being read.
-    bool IsSilent() const;
 
     // HttpClientSettings.cpp
     template <auto kGetter, auto kSetter>

@@ -13,6 +13,7 @@ constexpr Failure kNoTlsInTls{
     161,
     "An https URL needs a tunnel, which a proxy with TLS of its own (ProxySSL 1) cannot give."};
 constexpr char kHttp2Offer[] = "h2,http/1.1";
+constexpr std::uint64_t kLongestSilenceMillis = 1000;
 
 FirewallType TunnelTypeOf(AuthScheme scheme) {
     switch (scheme) {
@@ -215,6 +216,11 @@ void HttpClient::CloseConnection() {
         DoClose(0);
         Observe(HttpStep::Closed);
     }
+}
+
+// The answer to a challenge may count nowhere else, however long a handler has taken.
+bool HttpClient::IsSilent() const {
+    return !IsLoggingIn() && platform::Ticks() - heardAt_ > kLongestSilenceMillis;
 }
 
 // An address in brackets switches IPv6 on, and the next name gets the host's own choice back.

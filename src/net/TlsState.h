@@ -36,8 +36,8 @@ public:
     // On the platform path, unless those that are held still match: 270 or 273.
     [[nodiscard]] int AcquireCredentials(TlsRole role, const TlsSettings& settings,
                                          Refusal& refusal);
-    // For a client whose certificate that has just refused, with this code and text: it goes on
-    // without. The next connection tries the certificate again, which may not have been at fault.
+    // Behind a failure of AcquireCredentials, with its code and text: a client goes on without its
+    // certificate. The next connection tries that again, for something else may have been at fault.
     [[nodiscard]] int AcquireWithoutIdentity(const TlsSettings& settings, int code,
                                              std::string_view text, Refusal& refusal);
     // Whether the last connection went without it.

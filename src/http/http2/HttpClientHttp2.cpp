@@ -8,7 +8,6 @@ namespace {
 constexpr Failure kFallbackForbidden{
     161, "Server does not support HTTP/2 and AllowHTTPFallback is False."};
 constexpr Failure kPlainHttp2{161, "Plaintext URLs are not supported over HTTP/2."};
-constexpr std::uint64_t kLongestSilenceMillis = 1000;
 
 }  // namespace
 
@@ -60,11 +59,6 @@ int HttpClient::SendHttp2Output(MaskedCopy masked) {
 
 bool HttpClient::TakeIdleBytes(std::string_view bytes) {
     return http2_ != nullptr && http2_->OnDataIn(bytes) == 0;
-}
-
-// The answer to a challenge may count nowhere else, however long a handler has taken.
-bool HttpClient::IsSilent() const {
-    return !IsLoggingIn() && platform::Ticks() - heardAt_ > kLongestSilenceMillis;
 }
 
 // After a 101 delivery is held: the connection speaks something else. Each request logs in anew,

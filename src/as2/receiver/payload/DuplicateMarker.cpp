@@ -52,8 +52,11 @@ int DuplicateMarker::Prepare(std::string_view mic) {
 
 int DuplicateMarker::Claim(std::string_view text, std::optional<std::string>& first) {
     RETURN_IF_ERROR(Find(first));
-    RETURN_IF_ERROR(first ? 0 : Prepare(text));
-    const int code = first ? 0 : Publish();
+    if (first) {
+        return 0;
+    }
+    RETURN_IF_ERROR(Prepare(text));
+    const int code = Publish();
     if (code == 0 || platform::LastError() != platform::kAlreadyExists) {
         return code;
     }
