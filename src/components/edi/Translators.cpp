@@ -63,9 +63,9 @@ constexpr MethodRow kMethods[] = {
                               "Loads the schema of one or more documents"),
     Method<&Core::Reset>(
         10, "Reset", {},
-        "Forgets input, output and renaming rules. All properties but SchemaFormat, the five "
-        "delimiters, AllowShortISA, PreserveWhitespace, Namespace, IXMetaXML, GSMetaXML and "
-        "TXMetaXML get their defaults; schemas and other settings stay"),
+        "Forgets input, output and renaming rules. The five delimiters, AllowShortISA, "
+        "PreserveWhitespace, Namespace, IXMetaXML, GSMetaXML, TXMetaXML and all properties but "
+        "SchemaFormat get their defaults; schemas and other settings stay"),
     Method<&Core::SaveRenamingRules>(11, "SaveRenamingRules", {"file"},
                                      "Writes the rules where LoadRenamingRules reads them"),
     Method<&Core::Translate>(14, "Translate", {},
