@@ -133,31 +133,64 @@ TEST_F(NginxTest, Http2NamesTheHostOnce) {
     EXPECT_EQ(client.Fetch(HttpAction::Get, Url(Http2, "/away")), "127.0.0.1");
 }
 
-// What a server says behind its reply is read only when the next message sets out, and doesn't tell
-// when it came. The status of this one counts its connections.
-TEST(Http2PeerTest, NoMessageGoesOutOnASilentConnection) {
-    peers::Server server;
-    ASSERT_TRUE(server.Start({.arguments = {"python3", "-c", R"(
-import socket, ssl, sys, time
+// A server of both versions, whose status counts the messages that it has read. It keeps a
+// connection behind the first one, and ends it as it is told.
+bool StartKeepingServer(peers::Server& server, const char* ending) {
+    const char* const kScript = R"(
+import re, socket, ssl, struct, sys, time
 context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
 context.load_cert_chain(sys.argv[2])
 context.set_alpn_protocols(["h2"])
 listener = context.wrap_socket(socket.create_server(("127.0.0.1", int(sys.argv[1]))))
-def frame(kind, flags, stream, content=b""):
-    return len(content).to_bytes(3, "big") + bytes([kind, flags]) + stream.to_bytes(4, "big") + content
-for status in (b"201", b"202"):
-    connection, _ = listener.accept()
-    connection.sendall(frame(4, 0, 0))
-    input = connection.makefile("rb")
-    input.read(24)
-    while head := input.read(9):
+ending = sys.argv[3]
+status = 200
+def frame(kind, flags, stream, content):
+    return len(content).to_bytes(3, "big") + bytes([kind, flags]) + stream + content
+def read_message():
+    global status
+    status += 1
+    if not connection.selected_alpn_protocol():
+        head = b""
+        while not head.endswith(b"\r\n\r\n"):
+            head += input.readline() or sys.exit()
+        input.read(int(re.search(rb'Content-Length: (\d+)', head)[1]))
+        return b"HTTP/1.1 %d OK\r\nContent-Length: 0\r\n\r\n" % status
+    kind, flags = 1, 0
+    while kind != 0 or not flags & 1:
+        head = input.read(9) or sys.exit()
+        kind, flags = head[3:5]
         input.read(int.from_bytes(head[:3], "big"))
-        if head[3] == 0 and head[4] & 1:
-            connection.sendall(frame(1, 5, int.from_bytes(head[5:], "big"), b"\x08\x03" + status))
-            time.sleep(0.3)
-            connection.sendall(frame(6, 0, 0, bytes(8)))
-)",
-                                            "@PORT@", kKeys + "rsa.pem"}}));
+    return frame(1, 5, head[5:], b"\x08\x03%d" % status)
+while True:
+    connection, _ = listener.accept()
+    input = connection.makefile("rb")
+    if connection.selected_alpn_protocol():
+        input.read(24)
+        connection.sendall(frame(4, 0, bytes(4), struct.pack(">HI", 4, 1 << 20)) +
+                           frame(8, 0, bytes(4), struct.pack(">I", 1 << 20)))
+    connection.sendall(read_message())
+    if ending == "ping":
+        time.sleep(0.3)
+        connection.sendall(frame(6, 0, bytes(4), bytes(8)))
+        input.read()
+    elif ending == "reset":
+        input.read(1)
+        connection.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, struct.pack("ii", 1, 0))
+    else:
+        reply = read_message()
+        connection.sendall(reply if ending == "reply" else b"")
+    input.close()
+    connection.close()
+)";
+    return server.Start(
+        {.arguments = {"python3", "-c", kScript, "@PORT@", kKeys + "rsa.pem", ending}});
+}
+
+// What a server says behind its reply is read only when the next message sets out, and doesn't tell
+// when it came.
+TEST(Http2PeerTest, NoMessageGoesOutOnASilentConnection) {
+    peers::Server server;
+    ASSERT_TRUE(StartKeepingServer(server, "ping"));
     TestClient client;
     client.Set("HTTPVersion=2.0");
     client.Set("KeepAlive=True");
@@ -183,51 +216,8 @@ private:
     const std::function<bool()> isDone_;
 };
 
-// While it works, the last bytes of a message leave, and the reply and the close come. The status
-// counts what the server has read. It keeps a connection for a second message, and ends that as it
-// is told.
+// While it works, the last bytes of a message leave, and the reply and the close come.
 TEST(HttpPeerTest, ANeighboursWorkNeitherDoublesNorFailsAMessage) {
-    const char* const kServer = R"(
-import re, socket, ssl, struct, sys
-context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
-context.load_cert_chain(sys.argv[2])
-context.set_alpn_protocols(["h2"])
-listener = context.wrap_socket(socket.create_server(("127.0.0.1", int(sys.argv[1]))))
-status = 200
-def frame(kind, flags, stream, content):
-    return len(content).to_bytes(3, "big") + bytes([kind, flags]) + stream + content
-def read_message():
-    global status
-    status += 1
-    if not connection.selected_alpn_protocol():
-        head = b""
-        while not head.endswith(b"\r\n\r\n"):
-            head += input.readline() or sys.exit()
-        input.read(int(re.search(rb'Content-Length: (\d+)', head)[1]))
-        return b"HTTP/1.1 %d OK\r\nContent-Length: 0\r\n\r\n" % status
-    kind, flags = 1, 0
-    while kind != 0 or not flags & 1:
-        head = input.read(9)
-        kind, flags = head[3:5]
-        input.read(int.from_bytes(head[:3], "big"))
-    return frame(1, 5, head[5:], b"\x08\x03%d" % status)
-while True:
-    connection, _ = listener.accept()
-    input = connection.makefile("rb")
-    if connection.selected_alpn_protocol():
-        input.read(24)
-        connection.sendall(frame(4, 0, bytes(4), struct.pack(">HI", 4, 1 << 20)) +
-                           frame(8, 0, bytes(4), struct.pack(">I", 1 << 20)))
-    connection.sendall(read_message())
-    if sys.argv[3] == "reset":
-        input.read(1)
-        connection.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, struct.pack("ii", 1, 0))
-    else:
-        reply = read_message()
-        connection.sendall(reply if sys.argv[3] == "reply" else b"")
-    input.close()
-    connection.close()
-)";
     const struct {
         const char* ending;
         const char* result;
@@ -236,8 +226,7 @@ while True:
         for (const auto& c : kCases) {
             SCOPED_TRACE(std::string(version) + " " + c.ending);
             peers::Server server;
-            ASSERT_TRUE(server.Start(
-                {.arguments = {"python3", "-c", kServer, "@PORT@", kKeys + "rsa.pem", c.ending}}));
+            ASSERT_TRUE(StartKeepingServer(server, c.ending));
             const std::string url = "https://localhost:" + std::to_string(server.Port());
             TestClient client;
             client.Set(std::string("HTTPVersion=") + version);
