@@ -193,8 +193,7 @@ constexpr std::array kIdAndProxyRows{
     Property<&Sender::GetProxyPort, &Sender::SetProxyPort>(66, "ProxyPort",
                                                            "Port of the HTTP proxy"),
     TextProperty<&Sender::GetProxyServer, &Sender::SetProxyServer>(67, "ProxyServer",
-                                                                   "Name of the HTTP proxy; empty "
-                                                                   "to detect it"),
+                                                                   "Name of the HTTP proxy"),
     Property<&Sender::GetProxySSLMode, &Sender::SetProxySSLMode>(
         68, "ProxySSL",
         "0 and 2 a tunnel for https, 1 TLS to the proxy (not for https), 3 always a tunnel"),

@@ -123,9 +123,10 @@ TEST(ReadersTest, ATextEndsAtTheNulOfItsBuffer) {
          false},
         {EXPORTS_OF(HL7Reader), message, "\0|1\rOBX|1\r"s, true},
         // Several texts with a NUL behind each, and records that are filled with them.
-        {EXPORTS_OF(HL7Reader), message + '\0' + message, "\0"s, false},
+        {EXPORTS_OF(HL7Reader), message + "\0\0"s + message, "\0"s, false},
         {EXPORTS_OF(TRADACOMSReader), interchange + "\r\n\0"s + interchange, "\0"s, false},
         {EXPORTS_OF(VDAReader), filled + filled, "\0abc\r\n\0"s, false},
+        {EXPORTS_OF(VDAReader), filled.substr(0, 41), "\0\0"s, false},
         // A binary element may be cut behind any byte.
         {EXPORTS_OF(X12Reader), kOrder.substr(0, kOrder.find("BEG*")) + "BIN*12*%PDF", "\0~1\0"s,
          true},

@@ -97,14 +97,18 @@ std::string_view EdiStandard::TextIn(std::string_view given) const {
     if (!table_.textMayBeBuffer || !given.ends_with('\0')) {
         return given;
     }
-    std::size_t end = given.find('\0');
-    while (end != given.npos && !EndsText(given.substr(0, end), given.substr(end + 1))) {
-        end = given.find('\0', end + 1);
+    given = given.substr(0, given.find_last_not_of('\0') + 1);
+    for (std::size_t end = 0; (end = given.find('\0', end)) != given.npos;) {
+        const std::size_t next = given.find_first_not_of('\0', end);
+        if (EndsText(given.substr(0, end), given.substr(next))) {
+            return given.substr(0, end);
+        }
+        end = next;
     }
-    return given.substr(0, end);
+    return given;
 }
 
-// A NUL may also fill a record, or stand between two documents.
+// NULs may also fill a record, or stand between two documents.
 bool EdiStandard::EndsText(std::string_view text, std::string_view behind) const {
     const bool endsLine = text.ends_with('\r') || text.ends_with('\n');
     if (table_.fixedTagLength > 0) {

@@ -249,7 +249,7 @@ protected:
     ByteString version_;
 
 private:
-    // Whether a NUL between the two ends what TextIn gives.
+    // Whether NULs between the two end what TextIn gives.
     bool EndsText(std::string_view text, std::string_view behind) const;
 
     const StandardTable& table_;
