@@ -93,7 +93,7 @@ int AS2Receiver::Parse() {
     return Report(verdict);
 }
 
-// What comes before the content key is known depends on no decrypted byte, and may take its time.
+// What handlers take for a recipient comes before anything is decrypted, and may take its time.
 Verdict AS2Receiver::Receive(Clock::time_point& start) {
     StartLog();
     for (const Verdict& failure : {certificates_.LoadOwn(), certificates_.LoadSigners()}) {
@@ -128,7 +128,7 @@ Verdict AS2Receiver::Receive(Clock::time_point& start) {
                           PayloadDecoder::IsProtected(headers_.Text());
     const std::uint32_t status = request_.status;
     Verdict verdict = TakeMessage(arrival, body);
-    start = std::max(start, arrival.decoder.keyKnownAt);
+    start = std::max(start, arrival.decoder.recipientKnownAt);
     return verdict && arrival.decoder.isExposed ? HideCause(std::move(*verdict), status) : verdict;
 }
 

@@ -33,7 +33,7 @@ public:
 
     int KeyBits() const { return algorithm_ == nullptr ? 0 : algorithm_->keyBits; }
     bool IsOaep() const { return isOaep_; }
-    // The index of ours; others may be ours as well.
+    // The index of the one that was used; others may be ours as well.
     std::size_t Recipient() const { return recipient_; }
     bool IsOurs(const KeyTransRecipientInfo& recipient) const;
     // Nothing that a peer can see may depend on this before the content is read and judged.

@@ -18,7 +18,7 @@ bool IsBase64(char c) {
 }  // namespace
 
 DuplicateMarker::DuplicateMarker(std::string_view folder, std::string_view name)
-    : folder_(Trimmed(folder)), path_(payload_names::InFolder(folder_, name)) {}
+    : folder_(folder), path_(payload_names::InFolder(folder_, name)) {}
 
 int DuplicateMarker::Find(std::optional<std::string>& mic) const {
     mic.reset();

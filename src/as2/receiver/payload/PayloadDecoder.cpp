@@ -165,10 +165,10 @@ void PayloadDecoder::AskForPartner(const EventType& event, const Arguments&... a
 void PayloadDecoder::OnRecipientInfo(const char* issuer, const char* serialNumber,
                                      const char* subjectKeyId, const char* algorithm) {
     AskForPartner(kRecipientInfoEvent, issuer, serialNumber, subjectKeyId, algorithm);
+    recipientKnownAt = std::chrono::steady_clock::now();
 }
 
 HostStream* PayloadDecoder::OnContentKey(const ByteString& code) {
-    keyKnownAt = std::chrono::steady_clock::now();
     knownCiphertext_ = OpenedTexts::OfProcess().Find(code, notesFolder);
     return knownCiphertext_ ? &waiting_.emplace(options_.WorkFolder(), owner_.GetCodePage())
                             : nullptr;

@@ -46,8 +46,8 @@ public:
     [[nodiscard]] Verdict DecodePlain(std::string_view headers, InputStream& body);
     const std::optional<OpenedText>& Opened() const { return chain_.Opened(); }
 
-    std::chrono::steady_clock::time_point keyKnownAt;  // once an encryption has given its key
-    std::string entityHeaders;                         // also after a failure, if it got so far
+    std::chrono::steady_clock::time_point recipientKnownAt;  // behind the last RecipientInfo
+    std::string entityHeaders;  // also after a failure, if it got so far
     std::unique_ptr<PayloadContent> content = std::make_unique<PayloadContent>();
     std::string mic;  // base64
     Protection protection;
