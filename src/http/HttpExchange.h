@@ -117,6 +117,7 @@ private:
     int SendNextBlock();
     int TakeEarlyReply();
 
+    void EndByClose(int code, bool byPeer, bool mayBeTaken);
     int InterpretHeader(std::string_view name, std::string_view value);
     bool MustFinishUpload() const;
     int Deliver(std::string_view bytes);

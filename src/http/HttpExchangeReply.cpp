@@ -30,19 +30,20 @@ int HttpExchange::FailReply(int code, std::string_view text) {
 
 void HttpExchange::OnClosed(int code, bool byPeer, bool isConfirmed) {
     const bool hasArrived = isOnItsWay_ && isConfirmed;
-    if (IsOver()) {
-        isSent_ |= isComplete_ && hasArrived;
-        return;
+    if (!IsOver()) {
+        EndByClose(code, byPeer, sendsBody_ && hasArrived);
     }
-    // Whoever has a whole message may have stored it, and would store its repetition too.
-    const bool mayBeTaken = sendsBody_ && hasArrived;
+    isSent_ |= isComplete_ && hasArrived;
+}
+
+// Whoever has a whole message may have stored it, and would store its repetition too.
+void HttpExchange::EndByClose(int code, bool byPeer, bool mayBeTaken) {
     if (mayBeUnheard_ && !mayBeTaken && (code == 0 ? byPeer : IsAbruptClose(code))) {
         isUnheard_ = true;
     } else if (code == 0 && byPeer && !isReceiving_ && EndsAtClose()) {
         isReceiving_ = true;
         EndResponse();
         isReceiving_ = false;
-        isSent_ |= isComplete_ && hasArrived;
     } else if (code == 0 || (IsAbruptClose(code) && !EndsAtClose())) {
         client_.Fail(kHttpConnectionClosed);
     } else {
