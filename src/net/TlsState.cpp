@@ -135,7 +135,8 @@ int TlsState::AcquireFor(TlsRole role, const TlsSettings& settings, const TlsIde
     const SspiCredentials::Parameters parameters(role, settings, identity);
     if (credentials_ != nullptr && credentials_->parameters == parameters &&
         !platform::HasCryptoEnded()) {
-        Replace(identity, credentials_);  // a connect that has failed since may have set it aside
+        // A connect that has failed may have set the identity aside.
+        Replace(identity, credentials_);
         return 0;
     }
     SspiCredentialsPtr credentials;

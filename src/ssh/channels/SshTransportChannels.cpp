@@ -423,7 +423,9 @@ int SshTransport::AnswerChannelRequest(SshChannel& channel, std::string_view pay
                                        ByteReader& reader) {
     const std::string_view type = reader.Text();
     const bool wantsReply = reader.Flag();
-    RETURN_IF_ERROR(reader.HasFailed() ? session_->Fail(kSshShortMessage) : 0);
+    if (reader.HasFailed()) {
+        return session_->Fail(kSshShortMessage);
+    }
     const bool isKeepAlive = type == "keepalive@openssh.com";
     const bool succeeds = isKeepAlive || OnChannelRequest(channel, type, payload);
     if (wantsReply && channel.IsOpen()) {

@@ -262,7 +262,7 @@ class Connection(socketserver.StreamRequestHandler):
             elif kind == 93:
                 fields.number()
                 self.window += fields.number()
-                if self.window > self.widest:  # above 4 GB, others hang up
+                if self.window > self.widest:  # OpenSSH hangs up when it passes 4 GB
                     raise ConnectionError()
             elif kind == 94:
                 fields.number()
