@@ -93,7 +93,7 @@ int AS2Receiver::Parse() {
     return Report(verdict);
 }
 
-// What handlers take for a recipient comes before anything is decrypted, and may take its time.
+// Moves the start behind the handlers of RecipientInfo, whose time depends on no decrypted byte.
 Verdict AS2Receiver::Receive(Clock::time_point& start) {
     StartLog();
     for (const Verdict& failure : {certificates_.LoadOwn(), certificates_.LoadSigners()}) {

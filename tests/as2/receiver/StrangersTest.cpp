@@ -267,13 +267,16 @@ TEST_F(StrangersTest, ProcessesThatDetectDuplicatesShareTheirNotes) {
     for (const auto& [logName, isNamedLate] : cases) {
         const Captured captured({"layers=sign,encrypt", "id="});
         ReceiverHost receiver("partner", false);
-        const int momentOfName = isNamedLate ? RECEIVER(ON_SIGNER_CERT_INFO) : 0;
-        receiver.handler = [&](int event, void**) {
-            return event == momentOfName
-                       ? receiver.Set(RECEIVER(LOG_DIRECTORY), receiver.folder.Path())
-                       : 0;
+        const auto nameFolder = [&] {
+            return receiver.Set(RECEIVER(LOG_DIRECTORY), receiver.folder.Path());
         };
-        receiver.handler(0, nullptr);
+        if (isNamedLate) {
+            receiver.handler = [&](int event, void**) {
+                return event == RECEIVER(ON_SIGNER_CERT_INFO) ? nameFolder() : 0;
+            };
+        } else {
+            nameFolder();
+        }
         receiver.Configure({"DetectDuplicates=1", "LogOptions=", "LogFilename=" + logName});
         const std::pair<std::string, int> posts[] = {{captured.message.Whole(), 0},
                                                      {captured.Respelt(), 712},

@@ -51,7 +51,7 @@ void EdifactStandard::SetDelimiters(const EdiDelimiters& delimiters) {
     delimitersBefore_.reset();  // what a host chooses stays
 }
 
-// An asterisk was plain text then.
+// Before that version an asterisk was plain text.
 void EdifactStandard::DropRepetitions(int syntaxVersion, EdiDelimiters& delimiters) const {
     if (syntaxVersion < 4) {
         delimiters.repetitionSeparator = '\0';
