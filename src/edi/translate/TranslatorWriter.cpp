@@ -15,6 +15,17 @@ std::string_view ViewOfByte(const char& byte) {
     return {&byte, byte == '\0' ? 0U : 1U};
 }
 
+// For elements that are about to move up: their places give them other names there.
+int KeepNames(EdiSegment& segment, int first) {
+    for (int i = first; i < segment.ElementCount(); ++i) {
+        const EdiElement element = segment.GetElement(i);
+        if (element.GivenName().empty()) {
+            RETURN_IF_ERROR(segment.SetElementName(i, element.GetName()));
+        }
+    }
+    return 0;
+}
+
 }  // namespace
 
 int TranslatorWriter::BeginOutput(StandardId output, StandardId inner,
@@ -78,6 +89,7 @@ int TranslatorWriter::ApplyRules(const EdiSegment& source, const RenamingRules& 
     for (int i = source.ElementCount() - 1; i >= 0; --i) {
         const std::string* name = rules.Find(source.GetElement(i).GetName());
         if (name != nullptr && name->empty()) {
+            RETURN_IF_ERROR(keepsPlace ? 0 : KeepNames(pending, i + 1));
             pending.RemoveElement(i, keepsPlace);
             continue;
         }

@@ -556,7 +556,7 @@ TEST(TranslatorTest, RulesRenameOrLeaveOut) {
     const std::string input =
         std::string(kIsa) +
         "GS*PO*S1*R1*20260709*1200*1*X*004010~ST*850*0001~BEG*00*SA*1**20260709~"
-        "N1*ST*ACME*92*0815~SE*4*0001~GE*1*1~IEA*1*000000001~";
+        "N1*ST*ACME*92*0815*01~SE*4*0001~GE*1*1~IEA*1*000000001~";
     for (const bool withSchema : {false, true}) {
         SCOPED_TRACE(withSchema);
         Translator translator;
@@ -565,16 +565,17 @@ TEST(TranslatorTest, RulesRenameOrLeaveOut) {
         }
         translator.Configure(
             "RenamingRulesData=BEG:Begin\r\n\nno rule\rBEG01:Purpose\r\nBEG02:\r"
-            "N104:\nSE:\nBEG:Other");
+            "N101:\nN102:Name\nN103:\nN105:\nSE:\nBEG:Other");
         EXPECT_EQ(translator.LoadRenamingRules(""), 0);
-        EXPECT_EQ(translator.GetRenamingRuleCount(), 6);
+        EXPECT_EQ(translator.GetRenamingRuleCount(), 9);
         ASSERT_EQ(translator.Run(input), 0);
         const std::string xml = translator.Output();
         EXPECT_NE(xml.find("<Begin type=\"Segment\" SegmentName=\"BEG\">"), std::string::npos);
         EXPECT_NE(xml.find("<Purpose>00</Purpose>"), std::string::npos) << xml;
         EXPECT_EQ(xml.find(">SA<"), std::string::npos);
         EXPECT_NE(xml.find("<BEG03>1</BEG03>"), std::string::npos);
-        EXPECT_NE(xml.find(">92</N103></N1>"), std::string::npos);
+        EXPECT_NE(xml.find("<Name>ACME</Name>"), std::string::npos);
+        EXPECT_NE(xml.find("<N104>0815</N104></N1>"), std::string::npos) << xml;
         EXPECT_EQ(xml.find("<SE "), std::string::npos);
         // What a definition places keeps its place.
         EXPECT_EQ(xml.find("<BEG02") != std::string::npos, withSchema);
