@@ -44,7 +44,7 @@ int ReadPort(std::string_view text) {
     return port <= 65535 ? port : 0;
 }
 
-void ReadAuthority(std::string_view authority, const HttpUrl& current, ParsedUrl& parsed) {
+void ReadAuthority(std::string_view authority, ParsedUrl& parsed) {
     if (const std::size_t at = authority.rfind('@'); at != authority.npos) {
         parsed.password = authority.substr(0, at);
         parsed.user = TakeUntil(parsed.password, ':');
@@ -61,9 +61,6 @@ void ReadAuthority(std::string_view authority, const HttpUrl& current, ParsedUrl
     }
     const std::string_view port = authority.substr(hostEnd);
     url.port = port.empty() || port == ":" ? url.DefaultPort() : ReadPort(port);
-    if (url.host.empty()) {
-        url.host = current.host;
-    }
 }
 
 // Both end with a slash; there is nothing above the root.
@@ -139,14 +136,19 @@ ParsedUrl ParseUrl(std::string_view text, const HttpUrl& current, bool isRedirec
         url.path.clear();
         text.remove_prefix(colon + 1);
     }
-    if (text.starts_with("//")) {
+    const bool namesServer = text.starts_with("//");
+    if (namesServer) {
         text.remove_prefix(2);
     } else if (isRedirect) {
         url.path = ResolveReference(text, url.path);
         return parsed;
     }
     const std::string_view authority = text.substr(0, text.find_first_of(kAuthorityEnds));
-    ReadAuthority(authority, current, parsed);
+    ReadAuthority(authority, parsed);
+    // A host may have put the URL together from an empty name: that is not the last server's.
+    if (url.host.empty() && (isRedirect || !namesServer)) {
+        url.host = current.host;
+    }
     text.remove_prefix(authority.size());
     url.path = std::string(text.starts_with('/') ? "" : "/").append(text);
     return parsed;
@@ -161,7 +163,7 @@ int EncodeLogin(std::string_view text, ByteString& out) {
                            login.find_first_of(":@", backslash) > backslash + 1;
     // A password is no port.
     ParsedUrl others;
-    ReadAuthority(login.substr(0, login.find('\\')), {}, others);
+    ReadAuthority(login.substr(0, login.find('\\')), others);
     const bool encodes = hasDomain || others.url.port == 0;
     RETURN_IF_ERROR(out.Reserve(3 * std::ssize(text)));  // it holds a password
     RETURN_IF_ERROR(out.Append(text.substr(0, start)));

@@ -38,7 +38,8 @@ struct ParsedUrl {
     std::string_view password;
 };
 
-// What the text leaves empty comes from `current`. Only the target of a redirect may be relative.
+// What the text leaves out comes from `current`. Only the target of a redirect may be relative, or
+// have an empty server behind its slashes.
 ParsedUrl ParseUrl(std::string_view text, const HttpUrl& current, bool isRedirect);
 
 // The URL with the backslashes of its login as their code: http://DOMAIN\user:pass\word@host/.

@@ -20,6 +20,8 @@ TEST(HttpUrlTest, TakesUrlsAndRedirectsApart) {
         {"http://known\\@stranger/", false, "http://known/\\@stranger/"},
         {"//known#@stranger/", true, "https://known/"},
         {"http://h:/", false, "http://h/"},
+        {"/p", false, "http://old/p"},
+        {"http:///p", true, "http://old/p"},
         {"/b/c", true, "https://old:8443/b/c"},
         {"c", true, "https://old:8443/a/c"},
         {"./c d", true, "https://old:8443/a/c%20d"},
@@ -48,6 +50,12 @@ TEST(HttpUrlTest, WhatIsNoUrlIsRefusedAndLeavesNone) {
         EXPECT_EQ(client.SetUrl(url), 151) << url;
         EXPECT_STREQ(client.GetUrl(), "");
         EXPECT_EQ(client.DoAction(HttpAction::Get), 152);
+    }
+    // A host may have put them together from an empty name.
+    for (const char* url : {"http://:81/p", "http:///p"}) {
+        ASSERT_EQ(client.SetUrl("http://before:81/p"), 0);
+        EXPECT_EQ(client.SetUrl(url), 0);
+        EXPECT_EQ(client.DoAction(HttpAction::Get), 152) << url;
     }
 }
 
