@@ -80,7 +80,7 @@ int SFTP::Run(Operation operation, const std::function<int()>& work) {
 }
 
 void SFTP::InterruptOperation() {
-    if (IsIdle() || !IsConnected() || std::exchange(isAborted_, true)) {
+    if (IsIdle() || !IsSocketOpen() || std::exchange(isAborted_, true)) {
         return;
     }
     if (operation_ != Operation::StopsInOrder) {

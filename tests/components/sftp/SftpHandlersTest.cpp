@@ -1,5 +1,6 @@
 // What a host may do in its handlers, and its streams.
 #include "components/sftp/SftpHost.h"
+#include "net/RawSocket.h"
 
 namespace {
 
@@ -175,6 +176,23 @@ TEST(SftpHandlersEverywhereTest, MayInterruptLogOffResetAndDestroy) {
             }
         }
     }
+}
+
+// Until the server answers, only a neighbour on the same thread has events.
+TEST(SftpHandlersEverywhereTest, InterruptEndsAConnectThatNobodyAnswers) {
+    RawSocket full = RawSocket::Open();
+    ASSERT_EQ(listen(full.Descriptor(), 0), 0);
+    const RawSocket waiting = RawSocket::To(full.Port());  // the only one that has room
+    ComponentHost client(EXPORTS_OF(SFTP)), neighbour(EXPORTS_OF(MLLPServer));
+    neighbour.handler = [&](int event, void**) {
+        return event == QUORVELEDI_MLLPSERVER_ON_CONNECTED ? client.Call(SFTP_DO(INTERRUPT)) : 0;
+    };
+    neighbour.Set(QUORVELEDI_MLLPSERVER_LOCAL_HOST, "127.0.0.1");
+    ASSERT_EQ(neighbour.SetNumber(QUORVELEDI_MLLPSERVER_LISTENING, 1), 0);
+    const RawSocket guest = RawSocket::To(neighbour.Number(QUORVELEDI_MLLPSERVER_LOCAL_PORT));
+    client.SetNumber(SFTP_PROP(TIMEOUT), 5);
+    EXPECT_EQ(client.CallWith(SFTP_DO(SSH_LOGON), "127.0.0.1", full.Port()), 301);
+    EXPECT_EQ(client.LastError(), "Interrupted.");
 }
 
 TEST_F(SftpHandlersTest, ResetKeepsTheConnectionAndRelativeNames) {
