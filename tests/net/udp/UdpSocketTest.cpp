@@ -123,7 +123,11 @@ TEST(UdpSocketTest, RawFramesHaveRightChecksums) {
     }
     peers::Process capture({{"python3", "-c", kFrameChecker, "capture"}});
     ASSERT_TRUE(capture.WaitForOutput("ready"));
-    EXPECT_EQ(raw.Send("even"), 0);
+    // A busy loopback may lose a frame.
+    EXPECT_TRUE(peers::WaitUntil([&] {
+        EXPECT_EQ(raw.Send("even"), 0);
+        return !capture.IsRunning();
+    }));
     EXPECT_EQ(capture.Wait(), 0);
     EXPECT_EQ(capture.Output(), "ready\nTrue True 127.0.0.1 even\n");
 }
