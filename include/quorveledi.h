@@ -139,7 +139,8 @@ QUORVELEDI_EXPORT int QuorvelEDI_Stream(QuorvelEDI_StreamObject* stream, int ope
  * page calls "indexed"; in MLLPServer it is the ConnectionId. Other properties ignore it: pass 0.
  *
  * Get    answers texts, bytes and integers; 64-bit values go to *value. *length, if it is given,
- *        receives the size of bytes, and of a text that holds a NUL; for other texts 0.
+ *        receives the size of bytes, and of a text that holds a NUL; for other texts 0. Bytes of
+ *        2 GiB and more come as null with the length 200: read them from their file.
  * Set    takes a text, bytes with their length, an integer, or a pointer to a 64-bit value. Bytes
  *        of length 0 are empty, also where they name a file. The length of a text is 0; where it
  *        may hold NULs, it can be told.
