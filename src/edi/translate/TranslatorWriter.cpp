@@ -15,17 +15,6 @@ std::string_view ViewOfByte(const char& byte) {
     return {&byte, byte == '\0' ? 0U : 1U};
 }
 
-// For elements that are about to move up: their places give them other names there.
-int KeepNames(EdiSegment& segment, int first) {
-    for (int i = first; i < segment.ElementCount(); ++i) {
-        const EdiElement element = segment.GetElement(i);
-        if (element.GivenName().empty()) {
-            RETURN_IF_ERROR(segment.SetElementName(i, element.GetName()));
-        }
-    }
-    return 0;
-}
-
 }  // namespace
 
 int TranslatorWriter::BeginOutput(StandardId output, StandardId inner,
@@ -85,18 +74,25 @@ int TranslatorWriter::CopyElements(const EdiSegment& source, const RenamingRules
 int TranslatorWriter::ApplyRules(const EdiSegment& source, const RenamingRules& rules) {
     EdiSegment& pending = PendingSegment();
     // With a definition, an element that is left out keeps its place among others.
-    bool keepsPlace = false;
-    for (int i = source.ElementCount() - 1; i >= 0; --i) {
-        const std::string* name = rules.Find(source.GetElement(i).GetName());
-        if (name != nullptr && name->empty()) {
-            RETURN_IF_ERROR(keepsPlace ? 0 : KeepNames(pending, i + 1));
-            pending.RemoveElement(i, keepsPlace);
+    const bool keepsPlace = pending.Definition() != nullptr;
+    int place = 0;
+    int end = 0;  // behind the last element that stays
+    for (int i = 0; i < source.ElementCount(); ++i) {
+        const std::string_view name = source.GetElement(i).GetName();
+        const std::string* newName = rules.Find(name);
+        if (newName != nullptr && newName->empty()) {
+            pending.RemoveElement(place, keepsPlace);
+            place += keepsPlace ? 1 : 0;
             continue;
         }
-        keepsPlace = pending.Definition() != nullptr;
-        if (name != nullptr) {
-            RETURN_IF_ERROR(pending.SetElementName(i, *name));
+        // One that has moved up would take the name of its new place.
+        if (newName != nullptr || place < i) {
+            RETURN_IF_ERROR(pending.SetElementName(place, newName == nullptr ? name : *newName));
         }
+        end = ++place;
+    }
+    while (pending.ElementCount() > end) {
+        pending.RemoveElement(pending.ElementCount() - 1, false);
     }
     return 0;
 }
