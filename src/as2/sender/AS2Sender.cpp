@@ -227,7 +227,7 @@ int AS2Sender::ResetHttpClient() {
     RETURN_IF_ERROR(Certificates().CopyFrom(own));
     RETURN_IF_ERROR(SetUrl(before.urlText.View()));
     choices.serverAccount = before.serverAccount;
-    const bool hasServer = !before.url.host.empty();
+    const bool hasServer = !before.urlText.IsEmpty();  // even one without a name
     choices.serverAccount.left = {before.url, hasServer, hasServer, hasServer};
     return 0;
 }

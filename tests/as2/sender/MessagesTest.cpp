@@ -211,10 +211,12 @@ TEST_F(MessagesTest, HeadersOfTheHostReplaceOursOrAreRefused) {
 TEST_F(MessagesTest, AResetKeepsTheLoginForItsServer) {
     partner::Server other;
     ASSERT_TRUE(other.Start());
+    std::string last = partner_.Url();
     const auto login = [&](const std::vector<std::string>& before,
                            const std::vector<std::string>& behind, partner::Server& next) {
         SenderHost sender(partner_.Url());
         sender.Configure(before);
+        sender.Set(SENDER(URL), last);
         EXPECT_EQ(sender.Do(SENDER(DO_RESET)), "0");
         sender.Configure(behind);
         if (&next != &partner_) {
@@ -237,6 +239,8 @@ TEST_F(MessagesTest, AResetKeepsTheLoginForItsServer) {
     EXPECT_EQ(login(token, {}, other), "");
     EXPECT_EQ(login(basic, basic, other), "Basic YTpi");
     EXPECT_EQ(login(basic, {"User=c"}, other), "Basic Yzo=");
+    last = "http:///as2";  // it names nobody, and the login is not for the next one
+    EXPECT_EQ(login(basic, {}, other), "");
 }
 
 TEST_F(MessagesTest, NothingLeavesWithAFlaw) {
