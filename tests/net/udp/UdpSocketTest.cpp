@@ -124,7 +124,7 @@ TEST(UdpSocketTest, RawFramesHaveRightChecksums) {
     peers::Process capture({{"python3", "-c", kFrameChecker, "capture"}});
     ASSERT_TRUE(capture.WaitForOutput("ready"));
     // A busy loopback may lose a frame.
-    EXPECT_TRUE(peers::WaitUntil([&] {
+    ASSERT_TRUE(peers::WaitUntil([&] {
         EXPECT_EQ(raw.Send("even"), 0);
         return !capture.IsRunning();
     }));
