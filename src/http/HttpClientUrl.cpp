@@ -54,7 +54,7 @@ int HttpClient::PutUrl(std::string_view text, bool isByHost, HttpOrder& order) {
     text = Trimmed(text);
     HttpAccount& account = order.serverAccount;
     if (text.empty()) {
-        RETURN_IF_ERROR(account.MoveTo({}));
+        RETURN_IF_ERROR(account.DropLeft());
         order.urlText.Wipe();
         order.url = {};
         account.ClearAccount();
@@ -68,8 +68,8 @@ int HttpClient::PutUrl(std::string_view text, bool isByHost, HttpOrder& order) {
     if (!parsed.url.HasServerOf(order.url) && !order.options.dontClearCookiesOnUrlChange) {
         order.cookies.Purge();
     }
-    RETURN_IF_ERROR(account.MoveTo(parsed.url));
     order.url = parsed.url;
+    RETURN_IF_ERROR(account.MoveTo(order.url));
     if (order.usesSystemProxy) {
         order.TakeSystemProxy();
     }

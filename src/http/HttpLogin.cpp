@@ -44,9 +44,15 @@ int HttpAccount::SetPassword(std::string_view text) {
     return password.Replace(text);
 }
 
-// Without an account, NTLM and Negotiate would log in as the user of the process.
 int HttpAccount::MoveTo(const HttpUrl& next) {
-    if (!(left.scheme || left.user || left.password) || next.HasServerOf(left.server)) {
+    RETURN_IF_ERROR(server && next.HasServerOf(*server) ? 0 : DropLeft());
+    server = HttpUrl(next);  // whole, or not at all
+    return 0;
+}
+
+// Without an account, NTLM and Negotiate would log in as the user of the process.
+int HttpAccount::DropLeft() {
+    if (!(left.scheme || left.user || left.password)) {
         return 0;
     }
     if (left.scheme && (IsSetByHost() || (left.user && left.password))) {

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <new>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -41,9 +42,10 @@ struct HttpAccount {
     CopiedSecret password;
     CopiedSecret authorization;
     bool isStale = false;  // an action must build the value first
+    // That of the last URL which was taken: a refused or an empty one leaves it.
+    std::optional<HttpUrl> server;
     // What a reset has left for that server alone, and the host has not written since.
     struct {
-        HttpUrl server;
         bool scheme = false, user = false, password = false;
     } left;
 
@@ -64,8 +66,9 @@ struct HttpAccount {
     void ClearAccount();
     void SetUser(std::string_view text);
     [[nodiscard]] int SetPassword(std::string_view text);
-    // Before the URL becomes that one.
+    // The URL is that one now: what a reset has left for another server goes.
     [[nodiscard]] int MoveTo(const HttpUrl& next);
+    [[nodiscard]] int DropLeft();
     // They may be percent-encoded.
     [[nodiscard]] int TakeFromUrl(std::string_view userText, std::string_view passwordText);
     // The value is empty until it is built again.

@@ -227,8 +227,8 @@ int AS2Sender::ResetHttpClient() {
     RETURN_IF_ERROR(Certificates().CopyFrom(own));
     RETURN_IF_ERROR(SetUrl(before.urlText.View()));
     choices.serverAccount = before.serverAccount;
-    const bool hasServer = !before.urlText.IsEmpty();  // even one without a name
-    choices.serverAccount.left = {before.url, hasServer, hasServer, hasServer};
+    const bool hasServer = before.serverAccount.server.has_value();  // else it waits for one
+    choices.serverAccount.left = {hasServer, hasServer, hasServer};
     return 0;
 }
 

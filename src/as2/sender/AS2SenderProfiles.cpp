@@ -11,7 +11,10 @@ int AS2Sender::LoadProfile(const char* text) {
     // Also when memory runs out in between, no message may go to the last partner.
     const bool wasRefused = std::exchange(isPartnerRefused_, true);
     // What a reset has left of a login is for that server alone, wherever the URL leads by now.
-    const auto moveLogin = [&] { return Choices().serverAccount.MoveTo(Choices().url); };
+    const auto moveLogin = [&] {
+        HttpOrder& choices = Choices();
+        return choices.urlText.IsEmpty() ? 0 : choices.serverAccount.MoveTo(choices.url);
+    };
     int code = TakeProfile(text);
     code = code != 0 ? code : moveLogin();
     if (code == 0) {
@@ -117,7 +120,11 @@ int AS2Sender::SetForPartner(PartnerValue value, std::string_view text) {
     }
     const HttpAccount before = Choices().serverAccount;
     RETURN_IF_ERROR(WriteValue(value, text));
-    partnerLogin_ = {before, Choices().serverAccount};
+    // Otherwise the host's own login has moved there. The URL may repeat one that a reset has left.
+    const bool wasLeft = before.HasAccount() && (before.left.user || before.left.password);
+    if (wasLeft || !Choices().serverAccount.IsSameAs(before)) {
+        partnerLogin_ = {before, Choices().serverAccount};
+    }
     return 0;
 }
 

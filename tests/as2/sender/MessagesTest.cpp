@@ -219,7 +219,7 @@ TEST_F(MessagesTest, AResetKeepsTheLoginForItsServer) {
         sender.Set(SENDER(URL), last);
         EXPECT_EQ(sender.Do(SENDER(DO_RESET)), "0");
         sender.Configure(behind);
-        if (&next != &partner_) {
+        if (sender.Text(SENDER(URL)) != next.Url()) {
             EXPECT_EQ(sender.Set(SENDER(URL), "http:// refused/"), 151);
             sender.Set(SENDER(URL), next.Url());
         }
@@ -241,6 +241,12 @@ TEST_F(MessagesTest, AResetKeepsTheLoginForItsServer) {
     EXPECT_EQ(login(basic, {"User=c"}, other), "Basic Yzo=");
     last = "http:///as2";  // it names nobody, and the login is not for the next one
     EXPECT_EQ(login(basic, {}, other), "");
+    last = "http://x y/";  // refused, so the login is still for the one before
+    EXPECT_EQ(login(basic, {}, other), "");
+    EXPECT_EQ(login(basic, {}, partner_), "Basic YTpi");
+    last = "";
+    EXPECT_EQ(login(token, {}, other), "");
+    EXPECT_EQ(login(token, {}, partner_), "Bearer x");
 }
 
 TEST_F(MessagesTest, NothingLeavesWithAFlaw) {

@@ -181,18 +181,44 @@ TEST_F(ProfilesTest, ALoginThatAResetHasLeftStaysWithItsServer) {
         EXPECT_EQ(sender_.Post(), "0");
         return Has(server.Request().headers, "Authorization");
     };
+    const auto hasLoginBehindReset = [&](partner::Server& server) {
+        EXPECT_EQ(sender_.Do(SENDER(DO_RESET)), "0");
+        EXPECT_EQ(Load(Own()) + load(Field("Url", server.Url())), "00");
+        return hasLogin(server);
+    };
     for (const bool fails : {false, true}) {
         sender_.Set(SENDER(URL), partner_.Url());
         ASSERT_EQ(Load(Own()) + load(urlOfOther), "00");
         sender_.Configure({"User=a", "Password=b"});
-        ASSERT_EQ(sender_.Do(SENDER(DO_RESET)), "0");
-        ASSERT_EQ(Load(Own()) + load(urlOfOther), "00");
-        EXPECT_TRUE(hasLogin(other));
+        EXPECT_TRUE(hasLoginBehindReset(other));
         EXPECT_EQ(load(fails ? Field("OptionEncrypt", "true") : "") == "0", !fails);
         sender_.Set(SENDER(AS2_FROM), "us");
         sender_.Set(SENDER(AS2_TO), "another");
         EXPECT_FALSE(hasLogin(partner_));
     }
+    const std::string urlWithLogin = "http://c:d@" + other.Url().substr(7);
+    for (partner::Server* next : {&partner_, &other}) {
+        // The login is for the URL that the second profile puts back; a refused one leaves it.
+        sender_.Set(SENDER(URL), partner_.Url());
+        ASSERT_EQ(Load(Own()) + load(urlOfOther), "00");
+        sender_.Configure({"User=a", "Password=b"});
+        ASSERT_EQ(load(""), "0");
+        EXPECT_EQ(sender_.Set(SENDER(URL), "http://x y/"), 151);
+        EXPECT_EQ(hasLoginBehindReset(*next), next == &partner_);
+        // A partner with a login of his own, and one without a URL, leave it too.
+        sender_.Set(SENDER(URL), "");
+        sender_.Configure({"User=a", "Password=b"});
+        ASSERT_EQ(load(Field("Url", partner_.Url())), "0");
+        ASSERT_EQ(load(Field("Url", urlWithLogin)), "0");
+        ASSERT_EQ(load(""), "0");
+        EXPECT_EQ(hasLoginBehindReset(*next), next == &partner_);
+    }
+    // A URL that names the same login behind the reset as before does not make it the host's.
+    ASSERT_EQ(load(Field("Url", urlWithLogin)), "0");
+    ASSERT_EQ(sender_.Do(SENDER(DO_RESET)), "0");
+    ASSERT_EQ(Load(Own()) + load(Field("Url", urlWithLogin)), "00");
+    ASSERT_EQ(load(Field("Url", partner_.Url())), "0");
+    EXPECT_FALSE(hasLogin(partner_));
 }
 
 TEST_F(ProfilesTest, PasswordsOfTheCodePageOpenTheKeysOfAllRoles) {
