@@ -43,7 +43,7 @@ extern "C" {
  * and result codes stay as they are while the first one does. */
 #define QUORVELEDI_VERSION_MAJOR 20
 #define QUORVELEDI_VERSION_MINOR 0
-#define QUORVELEDI_VERSION_PATCH 3
+#define QUORVELEDI_VERSION_PATCH 4
 
 /* An integer in a pointer-wide slot, and back. */
 #define QUORVELEDI_INT(number) ((void*)(intptr_t)(number))
